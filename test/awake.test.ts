@@ -6,9 +6,9 @@ import { startOwnBus } from '../platform/linux/bus/own-bus.ts'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
-test('the computer stays awake for a routine that is due, on mains power and for as long as the app lives', async (t) => {
+test('the computer stays awake for a routine that is due, and all day as the bots’ home, until the app ends', async (t) => {
   const system = await startOwnBus(t)
-  const { home, start } = await startWorld(t, { env: { DBUS_SYSTEM_BUS_ADDRESS: system.address } })
+  const { home, start, launch } = await startWorld(t, { env: { DBUS_SYSTEM_BUS_ADDRESS: system.address } })
   const [path, name] = ['/org/freedesktop/UPower', 'org.freedesktop.UPower']
   const supply = await system.serve(name, { [path]: { name, properties: { OnBattery: { type: 'b', value: true } } } })
   const plug = (on: boolean) => supply.connection.emitPropertiesChanged(path, name, { OnBattery: !on })
@@ -20,7 +20,7 @@ test('the computer stays awake for a routine that is due, on mains power and for
   const all = () => (existsSync(taken) ? readFileSync(taken, 'utf8').trim().split('\n').map(Number) : [])
   const holds = () => all().filter((pid) => existsSync(`/proc/${pid}`))
 
-  const { app, page } = await start()
+  const { app, page, pages } = await start()
   const state = () => page.run('fwb.routines.wakeState()') as Promise<{ reason: string; onBattery: boolean }>
   await page.run(`fetch('/api/bots').then((answer) => answer.json()).then(({ bots: [{ id }] }) =>
     fetch('/api/bots/' + id + '/messages', {
@@ -35,6 +35,24 @@ test('the computer stays awake for a routine that is due, on mains power and for
   assert.equal((await state()).reason, 'due')
   process.kill(first, 'SIGKILL')
   await until('another hold', () => holds().length === 1 && !holds().includes(first))
+  await page.run('fwb.routines.keepAwake(false)')
+  await until('no hold', () => holds().length === 0)
+
+  const atLogin = join(home.folder, 'autostart/marlzelk.desktop')
+  for (const on of [true, false, true]) {
+    await page.run(`fwb.alwaysOnHome.set(${on})`)
+    await until(`always on: ${on}`, () => holds().length === Number(on))
+    assert.equal(existsSync(atLogin), on)
+  }
+  void page.run('fwb.windowControls.close()').catch(() => {})
+  await until('its last window to close', async () => !(await pages.targets()).length)
+  assert.equal(await launch().ended, 0, 'the app that runs has shown its window')
+  const again = await pages.showing('Your team is at home')
+  const { pid } = (await again.run(`fetch('/api/health').then((answer) => answer.json())`)) as { pid: number }
+  home.wish({ exitCode: 1 })
+  process.kill(pid, 'SIGKILL')
+  await until('a later try', () => home.log().includes('always-on home, trying again'))
+  assert.equal(holds().length, 1)
   app.kill('SIGKILL')
   await until('its end', () => holds().length === 0)
 })

@@ -33,8 +33,10 @@ export type Areas = ReturnType<typeof wireAreas>
 export function wireAreas(given: { shell: Shell; launching: Launching; env: NodeJS.ProcessEnv; tell: Tell }) {
   const { launching } = given
   const ground = wireGround({ ...given, tunnel: (id) => sshServers.tunnel(id) })
+  const isAlwaysOn = () => awake.home.on()
   const thisComputer = wireThisComputer({
     ...ground,
+    isAlwaysOn,
     mainWindow: () => mainWindow,
     account: () => account.client(),
     viewers: () => viewers,
@@ -50,6 +52,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   })
   const window = wireWindow({
     ...ground,
+    isAlwaysOn,
     launching,
     home: () => switching.home,
     openThisComputer: () => void switching.comeBack(),
@@ -101,7 +104,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }
   const sshServers = wireSshServers(everywhere)
   const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, lending: () => lending })
-  const viewers = wireViewers(everywhere)
+  const viewers = wireViewers({ ...everywhere, isAlwaysOn })
   const otherDesktops = wireOtherDesktops(everywhere)
   wireAndroidPhone(ground)
   const inbox = wireInboxWatch({ ...everywhere, together: () => together })
@@ -128,7 +131,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     commandsChanged: together.commandsChanged,
     showApp: links.reveal,
   })
-  const awake = wireAwake(everywhere)
+  const awake = wireAwake({ ...everywhere, native: app.native, lending, menuChanged: app.menu.refresh })
   const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
   const savedApps = wireSavedApps({
     ...everywhere,

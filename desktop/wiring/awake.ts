@@ -1,13 +1,32 @@
+import { jsonFile } from '../ground/json-file.ts'
 import { ask } from '../ground/requests.ts'
 import { localOnly } from '../pages/senders/local-origin.ts'
+import { createAlwaysOnHome } from '../presence/awake/always-on-home.ts'
 import { createAwakeHold } from '../presence/awake/awake-hold.ts'
+import { isReachable, type PhoneLink } from '../presence/awake/reachable.ts'
 import { createRoutineWake } from '../presence/awake/routine-wake.ts'
 import type { Everywhere } from './everywhere.ts'
+import type { wireLending } from './lending.ts'
+import type { wireNative } from './native.ts'
 
 const ANSWER_MS = 5_000
 
-/** What keeps this computer from falling asleep: so far, its routines. */
-export function wireAwake({ shell: { hub, power }, path, launch, server, log }: Everywhere) {
+/** What keeps this computer from falling asleep: its routines, phones that reach it, and being an always-on home. */
+export function wireAwake({
+  shell: { hub, power },
+  path,
+  launch,
+  server,
+  native,
+  lending,
+  menuChanged,
+  log,
+}: Everywhere & {
+  native: Pick<ReturnType<typeof wireNative>, 'loginItem'>
+  lending: Pick<ReturnType<typeof wireLending>, 'lendsAnything'>
+  /** Its "Open at login" may be on now, or off. */
+  menuChanged: () => void
+}) {
   const holdFor = (owner: string) => createAwakeHold({ owner, keepAwake: power.keepAwake, log })
   const routines = createRoutineWake({
     file: path('routine-wake.json'),
@@ -23,9 +42,31 @@ export function wireAwake({ shell: { hub, power }, path, launch, server, log }: 
     power,
     hold: holdFor('routines'),
   })
+  const home = createAlwaysOnHome({
+    file: jsonFile(path('always-on-home.json')),
+    loginItem: native.loginItem,
+    power,
+    hold: holdFor('the always-on home'),
+    isLending: lending.lendsAnything,
+    // Nothing updates the app yet.
+    updates: () => 'none',
+    log,
+  })
+  const phones = holdFor('phones')
+  /** How the phone link and the tailnet share stand now. Whoever makes either tells it with each change. */
+  function phoneLinkChanged(link?: PhoneLink, share?: { readonly on?: boolean }) {
+    const isWanted = !launch.quitting && link?.keepAwake === true && isReachable(link, share)
+    phones.follow(isWanted, `phone link: ${isWanted ? 'requested an' : 'released the'} awake hold`)
+  }
   const channels: Readonly<Record<string, (given: unknown) => unknown>> = {
     'routines:wake-state': routines.look,
     'routines:keep-awake': (on) => routines.choose(Boolean(on)),
+    'always-on-home:state': home.state,
+    async 'always-on-home:set'(on) {
+      const state = await home.set(on === true)
+      menuChanged()
+      return state
+    },
   }
   for (const [channel, answer] of Object.entries(channels))
     hub.answer(
@@ -33,5 +74,14 @@ export function wireAwake({ shell: { hub, power }, path, launch, server, log }: 
       localOnly(channel, (_from, given) => answer(given)),
     )
 
-  return { routines, close: routines.stop }
+  return {
+    routines,
+    home,
+    phoneLinkChanged,
+    close() {
+      phoneLinkChanged()
+      routines.stop()
+      home.stop()
+    },
+  }
 }

@@ -54,6 +54,7 @@ export function wireLending(needs: Omit<OpenLendingNeeds, 'file' | 'windowMade'>
 
     /** A Cloud is worked for, or waited for. */
     isAtWork: () => opened()?.sharing.lendingToCloud() === true,
+    lendsAnything: () => opened()?.sharing.lendingSomewhere() === true,
     /** Whether the person's Clouds may run commands here. Missing while nobody has any. */
     commands: () => (opened() ? commands : undefined),
     /** The person has just let all their places work together, commands included. */

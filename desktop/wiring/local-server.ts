@@ -52,6 +52,8 @@ interface Needs {
   /** Knows what the person's sign-in includes. */
   readonly account: () => CloudAccountClient | undefined
   readonly computerDriver: () => CuaConnection | undefined
+  /** Whether this computer never gives up on its server. */
+  readonly isAlwaysOn: () => boolean
   readonly errorBox: (title: string, body: string) => Promise<unknown>
   readonly tell: Pick<Tell, 'serverReady' | 'serverGone'>
   readonly t: NativeText
@@ -140,6 +142,7 @@ export function wireLocalServer(needs: Needs) {
   const supervisor = createServerSupervisor({
     restart: () => launcher.startServerAgain(),
     portsTaken: () => server.conflictOnly,
+    keepTrying: needs.isAlwaysOn,
     stop: (child) => launcher.stopUtilityServer(child),
     onReady(child) {
       Object.assign(server, { proc: child, ready: true, conflictOnly: false })

@@ -62,6 +62,8 @@ interface Needs {
   readonly unreachableCause: (origin: string) => string | undefined
   /** Takes a new window to a server behind SSH, to which the way may only just open. */
   readonly openBehindSsh: (window: AppWindow, server: RemoteEntry) => void
+  /** Whether this computer never gives up on its server. */
+  readonly isAlwaysOn: () => boolean
   /** The rail beside it. */
   readonly rail: () => Pick<WindowRail, 'page' | 'wearSkin'>
   readonly env: NodeJS.ProcessEnv
@@ -143,7 +145,12 @@ export function wireMainWindow(needs: Needs) {
 
   const errorPage = () =>
     buildErrorPage(
-      { diskFull: isFull(lease.dir()), allPortsOccupied: server.conflictOnly, logDir: life.folder('logs') },
+      {
+        diskFull: isFull(lease.dir()),
+        allPortsOccupied: server.conflictOnly,
+        logDir: life.folder('logs'),
+        keepTrying: needs.isAlwaysOn(),
+      },
       { t, lang: words.language() },
     )
 

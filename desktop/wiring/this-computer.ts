@@ -15,6 +15,7 @@ export function wireThisComputer({
   viewers: Parameters<typeof wireLocalServer>[0]['viewers']
   /** How to reach the driver that sees and drives this screen. */
   computerDriver: () => CuaConnection | undefined
+  isAlwaysOn: () => boolean
 }) {
   const credentials = wireCredentials({
     ...ground,

@@ -8,7 +8,17 @@ import { isPaneMessage, PANE_MESSAGE } from '../viewers/browser-panes/pane-messa
 import type { Everywhere } from './everywhere.ts'
 
 /** What this computer's page shows beside the chat: the browsers of its bots. They load with the first of them. */
-export function wireViewers({ shell, launch, mainWindow, senders, log }: Everywhere) {
+export function wireViewers({
+  shell,
+  launch,
+  mainWindow,
+  senders,
+  isAlwaysOn,
+  log,
+}: Everywhere & {
+  /** Whether bots go on while no window is open. */
+  isAlwaysOn: () => boolean
+}) {
   let server: Child | undefined
   let panes: BrowserPanes | undefined
   const { open } = onFirstUse(async () => {
@@ -16,7 +26,7 @@ export function wireViewers({ shell, launch, mainWindow, senders, log }: Everywh
     panes = createBrowserPanes({
       shell,
       owner: mainWindow.current,
-      keepsRunning: () => process.platform === 'darwin' || launch.hiddenStart,
+      keepsRunning: () => process.platform === 'darwin' || launch.hiddenStart || isAlwaysOn(),
       quitting: () => launch.quitting,
       log,
     })

@@ -19,6 +19,7 @@ export function wireWindow({
   joinTeam,
   openBehindSsh,
   openSavedApp,
+  isAlwaysOn,
   rail,
   ...ground
 }: Ground & {
@@ -41,6 +42,7 @@ export function wireWindow({
   openBehindSsh: Parameters<typeof wireMainWindow>[0]['openBehindSsh']
   /** A launcher was used. False while no app can be shown yet. */
   openSavedApp: (id: string) => boolean
+  isAlwaysOn: () => boolean
   rail: Parameters<typeof wireMainWindow>[0]['rail']
 }) {
   const startupScreen = wireStartupScreen(ground)
@@ -53,6 +55,7 @@ export function wireWindow({
     openHome,
     unreachableCause,
     openBehindSsh,
+    isAlwaysOn,
     rail,
   })
   const links = wireLinks({

@@ -8,6 +8,8 @@ import type { LoginEntry } from './login-item.ts'
 
 /** Marks lending's file. One without it is the person's, and lending leaves it alone. */
 const MARK = 'X-Marlzelk-Lending'
+/** How the desktop's own settings turn a file off, which they leave there. */
+const TURNED_OFF = /^\s*(Hidden\s*=\s*true|X-GNOME-Autostart-enabled\s*=\s*false)\s*$/m
 
 /** On Linux the desktop starts what lies in the autostart folder: one file, which changes hands. */
 export function createLinuxLoginEntry({
@@ -28,8 +30,9 @@ export function createLinuxLoginEntry({
   const remove = () => rmSync(file, { force: true })
   const owner = () => {
     if (!existsSync(file)) return undefined
-    return isMarked(file) ? 'lending' : 'person'
+    return read(file).includes(`${MARK}=true`) ? 'lending' : 'person'
   }
+  const isOff = () => TURNED_OFF.test(read(file))
 
   return {
     /**
@@ -46,8 +49,8 @@ export function createLinuxLoginEntry({
         // The next launch tries again.
       }
     },
-    chosen: () => owner() === 'person',
-    starts: () => owner() !== undefined,
+    chosen: () => owner() === 'person' && !isOff(),
+    starts: () => owner() !== undefined && !isOff(),
     startedApp: () => isHiddenStart(args),
     choose(on) {
       if (on) write('person')
@@ -58,22 +61,25 @@ export function createLinuxLoginEntry({
       if (!on && owner() === 'lending') remove()
     },
     homeAdd() {
+      const wasOff = isOff()
       write('person')
-      return null
+      return wasOff || null
     },
-    homeRelease({ lending }) {
-      if (owner() !== 'person') return
-      if (lending) write('lending')
+    homeRelease({ declined, lending }) {
+      // Turned off since, it stays so: without a file, lending would add its own.
+      if (owner() !== 'person' || isOff()) return
+      if (declined) replaceFile(file, `${autostartEntry(command, 'person')}Hidden=true\n`)
+      else if (lending) write('lending')
       else remove()
     },
   }
 }
 
-function isMarked(file: string): boolean {
+function read(file: string): string {
   try {
-    return readFileSync(file, 'utf8').includes(`${MARK}=true`)
+    return readFileSync(file, 'utf8')
   } catch {
-    return false
+    return ''
   }
 }
 

@@ -9,25 +9,10 @@ import { autostartEntry, createLinuxLoginEntry } from './login-entry-linux.ts'
 import { createMacLoginEntry } from './login-entry-macos.ts'
 import { createWindowsLoginEntry } from './login-entry-windows.ts'
 import { createLoginItem, installLoginItem, type LoginEntry } from './login-item.ts'
-import type { SystemLogin } from './system-login.ts'
+import { createMadeUpSystemLogin } from './made-up-system-login.ts'
 
 const folder = () => mkdtempSync(join(tmpdir(), 'login-item-'))
 const installed = (entry: LoginEntry) => createLoginItem({ packaged: true, entry })
-
-/** A system's list of what starts at login. The app's usual entry has the name "app". */
-function list() {
-  const entries = new Map<string, { name: string; args: readonly string[]; enabled: boolean }>()
-  const system: SystemLogin = {
-    isOn: (args = []) => String(entries.get('app')?.args) === String(args),
-    set(on, { name = 'app', args = [] } = {}) {
-      if (on) entries.set(name, { name, args, enabled: true })
-      else entries.delete(name)
-    },
-    entries: () => [...entries.values()],
-    startedApp: () => true,
-  }
-  return { system, entries, names: () => [...entries.keys()] }
-}
 
 function linux({ appImage = '/home/me/Marlzelk.AppImage' } = {}) {
   const home = folder()
@@ -99,8 +84,22 @@ test('Linux: after an update that lies elsewhere, the new version starts at logi
   assert.equal(readFileSync(file, 'utf8'), byHand)
 })
 
+test('Linux: a file that the desktop’s own settings turned off starts nothing, and is turned off again after the always-on home', () => {
+  for (const line of ['Hidden=true', 'X-GNOME-Autostart-enabled=false']) {
+    const { item, file, text } = linux()
+    item.choose(true)
+    writeFileSync(file, `${text().replace('X-GNOME-Autostart-enabled=true\n', '')}${line}\n`)
+    assert.deepEqual([item.chosen(), item.starts()], [false, false])
+    const declined = item.homeAdd()
+    assert.deepEqual([item.chosen(), item.starts()], [true, true])
+    item.homeRelease({ declined, lending: true })
+    item.follow(true)
+    assert.deepEqual([item.chosen(), item.starts()], [false, false], 'lending doesn’t overrule the person')
+  }
+})
+
 test('macOS: lending removes only the entry that it added itself', () => {
-  const { system } = list()
+  const { system } = createMadeUpSystemLogin()
   const file = jsonFile(join(folder(), 'open-at-login.json'))
   const item = () => installed(createMacLoginEntry({ system, file }))
   item().follow(true)
@@ -121,7 +120,7 @@ test('macOS: lending removes only the entry that it added itself', () => {
 })
 
 test('Windows: lending and the person each have an entry, and the person’s "off" lasts', () => {
-  const { system, entries, names } = list()
+  const { system, entries, names } = createMadeUpSystemLogin()
   const file = jsonFile(join(folder(), 'open-at-login.json'))
   const item = () => installed(createWindowsLoginEntry({ system, file, args: [] }))
   item().follow(true)

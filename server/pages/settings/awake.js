@@ -9,9 +9,14 @@ const ROUTINES = {
   battery: () => 'On battery: it may fall asleep',
   off: () => 'It may fall asleep',
 }
+const HOME = {
+  holding: 'Stays awake',
+  battery: 'On battery: it may fall asleep',
+  off: 'Off',
+}
 
 /** What keeps this computer from falling asleep. */
-export default ({ fwb: { routines } }) => [
+export default ({ fwb: { routines, alwaysOnHome } }) => [
   group(
     undefined,
     undefined,
@@ -21,6 +26,18 @@ export default ({ fwb: { routines } }) => [
       isOn: ({ keepAwake }) => keepAwake,
       set: routines.keepAwake,
       inWords: (state) => ROUTINES[state.reason]?.(state) ?? 'No routine is due soon',
+    }),
+  ),
+  group(
+    'A computer for your bots',
+    'For one that you can spare: your bots live on it all day.',
+    ...switched('Always on', {
+      about: 'Marlzelk starts with this computer, keeps it awake while it is plugged in, and runs on without a window.',
+      state: alwaysOnHome.state,
+      isOn: ({ on }) => on,
+      set: alwaysOnHome.set,
+      inWords: ({ awake, on, openAtLogin }) =>
+        on && !openAtLogin ? `${HOME[awake]}, but Marlzelk doesn’t start with it` : HOME[awake],
     }),
   ),
 ]
