@@ -69,7 +69,7 @@ async function runLaunch(areas: Areas) {
     },
     // Until here, whoever sees no window can start the app again.
     { name: 'shortages', run: () => outliveShortages(log) },
-    { name: 'always-on home', run: () => void areas.awake.home.start() },
+    { name: 'awake', run: areas.awake.start },
     { name: 'workspace behind My Cloud', run: together.background.start },
     // The first window readies itself behind it.
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },

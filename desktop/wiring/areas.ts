@@ -33,7 +33,7 @@ export type Areas = ReturnType<typeof wireAreas>
 export function wireAreas(given: { shell: Shell; launching: Launching; env: NodeJS.ProcessEnv; tell: Tell }) {
   const { launching } = given
   const ground = wireGround({ ...given, tunnel: (id) => sshServers.tunnel(id) })
-  const isAlwaysOn = () => awake.home.on()
+  const isAlwaysOn = () => awake.isAlwaysOn()
   const thisComputer = wireThisComputer({
     ...ground,
     isAlwaysOn,

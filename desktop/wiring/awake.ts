@@ -74,9 +74,20 @@ export function wireAwake({
       localOnly(channel, (_from, given) => answer(given)),
     )
 
+  let hasBegun = false
+
   return {
-    routines,
-    home,
+    isAlwaysOn: home.on,
+    /** Once the first window is there, which would wait for the first question to the server. */
+    start() {
+      hasBegun = true
+      void home.start()
+      if (server.ready) routines.start()
+    },
+    serverReady() {
+      if (hasBegun) routines.start()
+    },
+    serverGone: routines.stop,
     phoneLinkChanged,
     close() {
       phoneLinkChanged()

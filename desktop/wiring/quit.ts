@@ -33,7 +33,7 @@ export function wireQuit({
     life,
     platform: process.platform,
     allWindows: appWindows.all,
-    stayOpen: () => launch.hiddenStart || launch.quitting || awake.home.on(),
+    stayOpen: () => launch.hiddenStart || launch.quitting || awake.isAlwaysOn(),
   })
   installShutdown({
     life,

@@ -53,9 +53,9 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'bots of all places', run: areas.together.scopeChanged },
         { name: 'moves', run: areas.moves.serverReady },
         { name: 'Clouds on offer', run: areas.app.buying.offers.serverStarted },
-        { name: 'routines', run: areas.awake.routines.start },
+        { name: 'routines', run: areas.awake.serverReady },
       ]),
-    serverGone: () => inOrder((areas) => [{ name: 'routines', run: areas.awake.routines.stop }]),
+    serverGone: () => inOrder((areas) => [{ name: 'routines', run: areas.awake.serverGone }]),
     workspaceChanged: () =>
       inOrder((areas) => [
         { name: 'lending', run: areas.lending.changed },
