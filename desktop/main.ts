@@ -69,10 +69,10 @@ async function runLaunch(areas: Areas) {
     },
     // Until here, whoever sees no window can start the app again.
     { name: 'shortages', run: () => outliveShortages(log) },
-    { name: 'awake', run: areas.awake.start },
     { name: 'workspace behind My Cloud', run: together.background.start },
     // The first window readies itself behind it.
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
+    { name: 'awake', run: areas.awake.start },
     { name: 'windows for links', run: links.openWindows },
     { name: 'account', run: account.start },
     { name: 'link to a team', run: () => void teams.ready() },

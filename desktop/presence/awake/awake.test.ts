@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import { createAwakeHold } from './awake-hold.ts'
+import { isReachable } from './reachable.ts'
 import { createRoutineWake } from './routine-wake.ts'
 
 function computer() {
@@ -111,4 +112,15 @@ test('what the server was asked before it stopped keeps nothing awake after it',
   assert.equal((await asked).reason, 'stopped')
   await clock.pass(600_000)
   assert.equal(holds(), 0)
+})
+
+test('the phone link while it works, or the tailnet share alone, lets others reach this computer', () => {
+  for (const [link, share, reachable] of [
+    [{ enabled: true }, undefined, true],
+    [{ enabled: true, error: 'no answer' }, { on: false }, false],
+    [{ enabled: true, error: 'no answer' }, { on: true }, true],
+    [{ enabled: false }, { on: true }, true],
+    [undefined, undefined, false],
+  ] as const)
+    assert.equal(isReachable(link, share), reachable)
 })
