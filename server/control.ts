@@ -45,6 +45,8 @@ const stateForm = v.object({
   fullDisk: v.optional(v.boolean(), false),
   /** This computer may be lent to servers that are neither Clouds nor the person's own. */
   sharedComputers: v.optional(v.boolean(), false),
+  /** The person wants no computer lent to this server of theirs. */
+  lendingOff: v.optional(v.boolean(), false),
   /** What it says of its disk. */
   disk: v.optional(v.object({ freeBytes: v.number(), volumeBytes: v.optional(v.number()) }), {
     freeBytes: 100 * 2 ** 30,

@@ -19,6 +19,9 @@ export interface Done {
   readonly attachments?: readonly string[]
 }
 
+/** What a bot says of something that didn't work. */
+export const failed = ({ message }: Error) => `That didn’t work: ${message}`
+
 export const findDeed = (deeds: readonly Deed[], text: string) => deeds.find(({ told }) => told.test(text.trim()))
 
 export async function doDeed(deeds: readonly Deed[], text: string, by: DoneBy): Promise<Done> {
@@ -32,6 +35,6 @@ export async function doDeed(deeds: readonly Deed[], text: string, by: DoneBy): 
   try {
     return await deed.does(by, ...words)
   } catch (error) {
-    return { says: `That didn’t work: ${(error as Error).message}` }
+    return { says: failed(error as Error) }
   }
 }

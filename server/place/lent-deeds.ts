@@ -1,19 +1,42 @@
 import type { Workspace } from '../workspace/workspace.ts'
-import type { Deed } from './deeds.ts'
+import type { ComputerAsks } from './computer-asks.ts'
+import { type Deed, failed } from './deeds.ts'
 import type { LentComputers } from './lent-computers.ts'
 
 type Operation = Parameters<LentComputers['ask']>[0]
 
+const WAITS = 'I can’t use your computer now. As soon as you turn it on, I go on.'
+
 /** What the built-in bot does on the person's computer, and says what came back. */
-export function lentDeeds(computers: LentComputers, bots: Workspace['bots']): readonly Deed[] {
+export function lentDeeds(
+  computers: LentComputers,
+  asks: ComputerAsks,
+  { bots, chats }: Pick<Workspace, 'bots' | 'chats'>,
+): readonly Deed[] {
   const deed = (told: RegExp, operation: (...words: string[]) => Operation): Deed => ({
     told,
-    async does({ bot }, ...words) {
+    async does({ bot, thread }, ...words) {
       const { name = 'Zelk', color } = { ...bots.get(bot) }
       const by = { name, ...(typeof color === 'string' && { color }) }
-      return { says: textOf(await computers.ask(operation(...words), by)) || 'Done.' }
+      const asked = operation(...words)
+      const work = async () => textOf(await computers.ask(asked, by)) || 'Done.'
+      const mayGoOn = asks.trying({
+        ...{ thread, bot: name },
+        need: asked.command === undefined ? 'folders' : 'terminal',
+        why: asked.command ?? asked.path ?? '',
+        goOn: () =>
+          void work()
+            .catch(failed)
+            .then((text) => say(thread, text)),
+      })
+      return { says: await work().catch((error) => (mayGoOn ? WAITS : Promise.reject(error))) }
     },
   })
+  function say(thread: string, text: string) {
+    if (!chats.get(thread)) return
+    chats.write(thread, { kind: 'text', role: 'bot', text })
+    chats.mark(thread, { unread: true })
+  }
   return [
     deed(/^read (\S+)$/i, (path) => ({ action: 'read_file', path })),
     deed(/^write (\S+) (.+)$/is, (path, content) => ({ action: 'write_file', path, content })),

@@ -13,6 +13,7 @@ import { createBotLinks } from './bot-links.ts'
 import { createBotsBrowsers } from './browsers/bots-browsers.ts'
 import { browserDeeds } from './browsers/browser-deeds.ts'
 import { createChoices } from './choices.ts'
+import { createComputerAsks } from './computer-asks.ts'
 import { createProof, environmentId } from './environment-id.ts'
 import { fileDeeds } from './file-deeds.ts'
 import { openToGuests } from './guests.ts'
@@ -157,6 +158,7 @@ function furnish(needs: PlaceNeeds) {
   const sessions = createSessions({ store: workspace.store, clock, random })
   const lentComputers = createLentComputers({ clock, random })
   const sharedFolders = createSharedFolders({ dataDir, clock })
+  const computerAsks = createComputerAsks({ clock, random, changed: (thread) => workspace.writing(thread) })
   const browsers =
     toDesktop &&
     createBotsBrowsers({ dataDir, ownPort, send: toDesktop, changed: browserChanged, record: control.record, clock })
@@ -166,7 +168,7 @@ function furnish(needs: PlaceNeeds) {
     deeds: [
       ...fileDeeds(sharedFolders),
       ...routineDeeds({ automations: () => automations, clock }),
-      ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, workspace.bots) : []),
+      ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, computerAsks, workspace) : []),
       // Before those of browsers, which take any text.
       ...(needs.screen?.deeds((bot) => browsers?.opened()?.tab(bot) !== undefined) ?? []),
       ...(browsers ? browserDeeds({ open: browsers.open, attachments: workspace.attachments }) : []),
@@ -206,6 +208,7 @@ function furnish(needs: PlaceNeeds) {
     browsers,
     automations,
     lentComputers,
+    computerAsks,
     askSigned,
     botLinks,
     travellers,

@@ -1,5 +1,6 @@
 import { h } from '../shared/elements.js'
 import { ask, oneAtATime } from '../shared/server.js'
+import { computerCard } from './computer-card.js'
 import { halfWritten, message, waits } from './messages.js'
 import { unsent } from './unsent.js'
 
@@ -14,6 +15,7 @@ export function createTalk({ bot, thread, at, welcome, answered, stands = () => 
   let busy = false
   let writing = ''
   let place
+  let computerAsk
   const top = h('div')
   const list = h('div', { role: 'list' })
   const coming = h('div')
@@ -52,6 +54,7 @@ export function createTalk({ bot, thread, at, welcome, answered, stands = () => 
 
   function comingFrom() {
     if (busy || writing) return [halfWritten(writing)]
+    if (computerAsk) return [computerCard({ ...computerAsk, at })]
     return place ? [waits(bot.name, place)] : []
   }
 
@@ -72,6 +75,7 @@ export function createTalk({ bot, thread, at, welcome, answered, stands = () => 
     rows.push(...fresh)
     busy = atIt
     place = waitsFor
+    computerAsk = answer.computerAsk
     if (fresh.some(({ role }) => role === 'bot')) writing = ''
     drawComing()
     const answers = fresh.filter(({ role }) => role === 'bot')

@@ -23,6 +23,7 @@ export const rows: Rows<Place> = ({
   homeInbox,
   homeLease,
   travellers,
+  computerAsks,
   random,
 }) => {
   /** A message is kept together with the answer that it waits for. */
@@ -112,13 +113,15 @@ export const rows: Rows<Place> = ({
     row({
       at: 'GET /api/threads/:thread/messages',
       who: ['owner', 'member'],
-      answer({ path: { thread = '' }, query }) {
+      answer({ path: { thread = '' }, query, caller }) {
         if (!chats.get(thread)) return refused(404, 'there is no such conversation')
         const count = Math.min(Number(query.get('count')) || 50, 200)
         const messages = chats.shown(thread, count, query.get('before') ?? undefined, LETTERS_AT_ONCE)
         return {
           busy: turns.isBusy(thread),
           waitsFor: turns.owes(thread) ? homeLease.waitsFor() : undefined,
+          // Nobody else can turn anything on there.
+          computerAsk: caller.role === 'owner' ? computerAsks.in(thread) : undefined,
           messages,
           more: messages.length < count && Boolean(messages[0]?.parent),
         }

@@ -21,6 +21,7 @@ export const LENDING = {
   commandTimeouts: true,
   longCommands: true,
   fileEdits: true,
+  computerAsks: true,
 }
 
 const text = v.pipe(v.string(), v.maxLength(120))

@@ -10,7 +10,9 @@ const DAY_MS = 86_400_000
 const label = v.pipe(v.string(), v.maxLength(120))
 
 export const rows: Rows<Place> = (place) => {
-  const { kind, name, identity, sessions, sharedWith, random, clock, workspace, runsFile } = place
+  const { kind, name, identity, sessions, sharedWith, random, clock, workspace, runsFile, control } = place
+  /** A server of the person's own takes their computers unless they said no. */
+  const lending = () => (control.state().lendingOff ? { lendingOff: true } : { lending: LENDING })
   /** Its pages then show what whoever works on the app needs. */
   const world = runsFile !== undefined && { development: true }
   /** By session. The desktop asks every minute, and would write a new one down each time. */
@@ -54,7 +56,7 @@ export const rows: Rows<Place> = (place) => {
           own,
           ...(kind === 'cloud' && { cloudHome: true }),
           ...(kind === 'team' && { team: { name } }),
-          ...(kind === 'server' && own && { lending: LENDING }),
+          ...(kind === 'server' && own && lending()),
           ...world,
         }
         return answered(said, { headers: renewed(session.id, headers) })

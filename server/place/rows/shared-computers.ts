@@ -28,7 +28,7 @@ const result = v.object({
 const secretOf = (headers: IncomingHttpHeaders) => String(headers['x-kiv-computer-secret'] ?? '')
 
 /** The person's computers that bots of this place may work on. */
-export const rows: Rows<Place> = ({ kind, identity, lentComputers }) => {
+export const rows: Rows<Place> = ({ kind, identity, lentComputers, computerAsks }) => {
   if (kind !== 'cloud' && kind !== 'server') return []
   const unknown = () => refused(403, 'this computer is not lent to this place')
   const ofComputer = (path: Readonly<Record<string, string>>, headers: IncomingHttpHeaders) =>
@@ -42,7 +42,9 @@ export const rows: Rows<Place> = ({ kind, identity, lentComputers }) => {
       answer({ body, headers }) {
         if (body.environmentId !== identity()) return refused(409, 'another server is meant')
         if (!/^[\da-f]{64}$/.test(secretOf(headers))) return refused(400, 'a computer needs a secret of its own')
-        return lentComputers.connect(body, secretOf(headers)) ? { ok: true } : unknown()
+        if (!lentComputers.connect(body, secretOf(headers))) return unknown()
+        computerAsks.lent()
+        return { ok: true }
       },
     }),
     row({
