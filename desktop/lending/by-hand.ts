@@ -34,11 +34,11 @@ export function lendingByHand<State>(core: LendingCore, state: (place: string) =
       return found
     },
     /** The person said no to a server, as it is paired now. */
-    decline(place: RemoteEntry, { sessionId, environmentId }: Identity) {
+    decline(place: RemoteEntry, { sessionId, environmentId }: Identity, about: { readonly own?: true } = {}) {
       grants.begin(place.id)
       core.leave(place)
       const nothing = { enabled: false, folders: [], terminal: false, computer: false } as const
-      grants.put(place.id, { sessionId, environmentId, ...nothing })
+      grants.put(place.id, { sessionId, environmentId, ...nothing, ...about })
       core.changed()
     },
     /** Lends what the person chose to the very server that they saw. */

@@ -38,7 +38,7 @@ test('once the person is signed in, their Clouds work on this computer; a pause 
   assert.equal(asked('cloud').at(-1), 'disconnect')
   const paused = { lending: [], waiting: [], using: [], paused: true, terminal: true, terminalSwitch: true }
   assert.deepEqual(summary(), { ...paused, clouds: ['My Cloud', 'Studio'], busy: null, screen: null })
-  assert.match(await tell('cloud', 'read notes/plan.md'), /No computer is lent/)
+  assert.match(await tell('cloud', 'read notes/plan.md'), /can’t use your computer now/)
   sharing.close()
   const first = asked('cloud').length
   const later = await lending.open()

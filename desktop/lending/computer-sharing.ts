@@ -1,5 +1,6 @@
 import { CloudAsleepError } from '../cloud/clouds/power-gate.ts'
 import type { RemoteEntry } from '../ground/saved-places/environments.ts'
+import { createAsking } from './asks/asking.ts'
 import { lendingByHand } from './by-hand.ts'
 import { createAutomaticPass } from './grants/automatic-pass.ts'
 import { isByHand } from './grants/grant.ts'
@@ -8,6 +9,7 @@ import { createLendingCore } from './lending-core.ts'
 import { LendingFailure } from './loop/lending-request.ts'
 import type { Status } from './loop/loops.ts'
 import type { LendingNeeds } from './needs.ts'
+import { lendingToOwn } from './own-servers/lend-own.ts'
 
 /** What a server may use, as Settings show it. */
 export interface SharingState extends Status {
@@ -101,6 +103,7 @@ export function createComputerSharing(needs: LendingNeeds) {
     },
     log: needs.log,
   })
+  const asking = createAsking(core, { clouds: () => ownClouds().filter(verified), resume, needs })
 
   /** For whom a Cloud's grant is. A machine that was met before stays the one. */
   function bound(place: RemoteEntry) {
@@ -128,12 +131,20 @@ export function createComputerSharing(needs: LendingNeeds) {
       const grant = grants.grant(place.id)
       if (grant && (isForOthers || !isByHand(grant))) core.settle(place, { starts: !own.has(place.id) })
     }
+    asking.follow()
     core.changed()
   }
   async function settleAll() {
     settlePlaces()
     await pass.run()
     passed = lentToOwn()
+  }
+  async function resume() {
+    if (core.isClosed() || !grants.paused()) return
+    const goesOn = grants.resume()
+    asking.changed()
+    if (goesOn) await settleAll()
+    else core.changed()
   }
 
   const state = (id: string): SharingState => {
@@ -168,6 +179,7 @@ export function createComputerSharing(needs: LendingNeeds) {
 
   return {
     ...lendingByHand(core, state),
+    ...lendingToOwn(core, state),
     state,
     cloudState,
 
@@ -188,10 +200,14 @@ export function createComputerSharing(needs: LendingNeeds) {
       else void settleAll()
     },
     /** Computer control may work by now, or not any more. */
-    screenChanged: async () => void (isStarted && (await pass.run())),
+    async screenChanged() {
+      asking.changed()
+      if (isStarted) await pass.run()
+    },
     /** The app quits. Everything stays lent, and no server hears of it. */
     close() {
       core.close()
+      asking.close()
       pass.callOff()
       needs.botBrowsers?.stopAll()
     },
@@ -208,13 +224,10 @@ export function createComputerSharing(needs: LendingNeeds) {
         loops.stop(place.id, { connected: false, problem: 'paused' })
       }
       grants.pause()
+      asking.changed()
       core.changed()
     },
-    async resume() {
-      if (core.isClosed() || !grants.paused()) return
-      if (grants.resume()) await settleAll()
-      else core.changed()
-    },
+    resume,
 
     /** Whether the person lets their Clouds run commands here. They may until the person says no. */
     terminalOn: () => grants.terminal() !== false,
@@ -222,6 +235,7 @@ export function createComputerSharing(needs: LendingNeeds) {
     async lendTerminal(on: boolean) {
       if (core.isClosed() || grants.terminal() === on) return
       grants.chooseTerminal(on)
+      asking.changed()
       for (const { id } of on ? [] : places()) {
         const grant = grants.grant(id)
         if (grant?.cloud && grant.terminal) loops.stop(id)
@@ -289,6 +303,7 @@ export function createComputerSharing(needs: LendingNeeds) {
       if (!accountId) return
       pass.callOff()
       for (const { id } of places()) if (grants.grant(id)?.cloud?.accountId === accountId) loops.stop(id)
+      asking.leave(ownClouds().filter((place) => verified(place)?.accountId === accountId))
       needs.botBrowsers?.stopAll()
       core.changed()
     },

@@ -6,6 +6,7 @@ import type { Log } from '../ground/log.ts'
 import type { Fetch } from '../ground/requests.ts'
 import type { RemoteEntry } from '../ground/saved-places/environments.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
+import type { AskPerson } from './asks/open-asks.ts'
 import type { LookAtFolder } from './grants/folders.ts'
 import type { SignIn } from './grants/standing.ts'
 import type { LendingSummary, ScreenStatus } from './grants/summary.ts'
@@ -45,7 +46,15 @@ export interface LendingNeeds {
   protectedPaths(): readonly string[]
 
   /** Apps and screen. Missing until something here can control them. */
-  readonly screen?: LentScreen & { status(): Promise<ScreenStatus> }
+  readonly screen?: LentScreen & {
+    status(): Promise<ScreenStatus>
+    /** Starts their control again, and answers how it is then. */
+    start(): Promise<ScreenStatus>
+  }
+  /** Asks the person for what a bot needs here. */
+  readonly askPerson?: AskPerson
+  /** Asks the person to let their Clouds run commands here. Answers whether they do. */
+  allowTerminal?(): Promise<boolean>
   /** The way of Clouds' browsers to the web. Missing while there is none. */
   readonly link?: LinkNeeds
   /** Browsers that bots have here. Missing where there are none. */

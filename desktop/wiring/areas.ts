@@ -129,6 +129,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     ownHome: moves.ownHome,
     native: app.native,
     commandsChanged: together.commandsChanged,
+    openServerSettings: (id) => app.buying.settings.openWorkspaceSettings(id),
     showApp: links.reveal,
   })
   const awake = wireAwake({ ...everywhere, native: app.native, lending, menuChanged: app.menu.refresh })

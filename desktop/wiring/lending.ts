@@ -1,24 +1,59 @@
 import { existsSync } from 'node:fs'
+import * as v from 'valibot'
 import { onFirstUse } from '../ground/first-use.ts'
-import type { RemoteEntry } from '../ground/saved-places/environments.ts'
+import { cleaner } from '../ground/forms.ts'
+import { activeRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf, succeeds } from '../ground/steps.ts'
+import { lendingChannels } from '../lending/own-servers/lending-channels.ts'
+import { createWish } from '../lending/own-servers/wish.ts'
+import { answerRows } from '../pages/senders/channel-rows.ts'
+import { isHandSaved } from '../places/environments/hand-saved.ts'
 import type { LentCommands } from '../places/places-together/command-switches.ts'
 import type { OpenLendingNeeds } from './open-lending.ts'
 
 /** The process of lent jobs ends what runs, and is ended itself if it doesn't answer. */
 const JOBS_MS = 6_000
+const SERVER_MS = 3_000
+
+const allowsOthers = cleaner(v.object({ features: v.object({ sharedComputers: v.literal(true) }) }))
 
 /** This computer, lent. All of it loads once there is somebody to lend it to, or to tell of an end. */
-export function wireLending(needs: Omit<OpenLendingNeeds, 'file' | 'windowMade'>) {
-  const { path, account, ownHome, log } = needs
+export function wireLending(
+  needs: Omit<OpenLendingNeeds, 'file' | 'windowMade' | 'shown' | 'isHandLent' | 'othersAllowed' | 'wish'>,
+) {
+  const { shell, path, account, ownHome, senders, places, localServer, log } = needs
   const firstWindow = Promise.withResolvers<void>()
   const file = path('computer-sharing.json')
   let hasStarted = false
   let closed = false
+  const wish = createWish()
+  const shown = () => activeRemote(places.current())
+
+  /** Servers are lent to that aren't the person's own, by whoever maintains this computer. */
+  async function othersAllowed() {
+    const answer = await localServer.request('/api/config', { signal: AbortSignal.timeout(SERVER_MS) })
+    return answer.ok && allowsOthers(await answer.json()) !== undefined
+  }
+  function isHandLent(place: RemoteEntry) {
+    const { origin } = place
+    const isCloud = origin === account.myCloud() || account.client()?.otherOwnCloudAt(origin) !== undefined
+    return isHandSaved(place) && !isCloud && origin !== ownHome.home()?.origin
+  }
+  /** Most pages load without anybody who wants to lend. */
+  async function pageStopped() {
+    const place = shown()
+    if (!place || !isHandLent(place) || !(wish.isFor(place) || (await othersAllowed().catch(() => false)))) return
+    const { servers } = await open()
+    await servers.offer(place)
+  }
 
   const { open, opened } = onFirstUse(async () => {
     const { openLending } = await import('./open-lending.ts')
-    const lending = openLending({ ...needs, file, windowMade: firstWindow.promise })
+    const lending = openLending({
+      ...needs,
+      ...{ file, shown, isHandLent, othersAllowed, wish },
+      windowMade: firstWindow.promise,
+    })
     if (closed) lending.close()
     else void lending.begin().catch((error) => log(`lending: ${reasonOf(error)}`))
     return lending
@@ -41,6 +76,17 @@ export function wireLending(needs: Omit<OpenLendingNeeds, 'file' | 'windowMade'>
     setUnasked: async (on) => (await open()).sharing.lendTerminal(on),
   }
 
+  answerRows(
+    shell.hub,
+    lendingChannels({
+      open: async () => (await open()).servers,
+      settingsOnly: senders.localWorkspaceOnly,
+      isOwnPage: (from) => senders.cloudPageAsking(from) === 'local',
+      placeAsking: (from) => (senders.activePageOrigin(from) ? shown() : undefined),
+      wish,
+    }),
+  )
+
   return {
     start() {
       hasStarted = true
@@ -48,10 +94,10 @@ export function wireLending(needs: Omit<OpenLendingNeeds, 'file' | 'windowMade'>
     },
     changed,
     windowMade: () => firstWindow.resolve(),
-    relabel: () => opened()?.indicator.relabel(),
-    /** For whoever lends to more places, or is asked for more. */
+    pageStopped,
+    /** For whoever lends more. */
     open,
-
+    relabel: () => opened()?.indicator.relabel(),
     /** A Cloud is worked for, or waited for. */
     isAtWork: () => opened()?.sharing.lendingToCloud() === true,
     lendsAnything: () => opened()?.sharing.lendingSomewhere() === true,

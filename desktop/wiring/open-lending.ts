@@ -1,14 +1,15 @@
-import * as v from 'valibot'
 import { createColorDots } from '../app/menus/color-dot.ts'
-import { cleaner } from '../ground/forms.ts'
 import { isRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
+import { createAskBox } from '../lending/asks/ask-box.ts'
 import { createComputerSharing } from '../lending/computer-sharing.ts'
-import { createFolderLook } from '../lending/grants/folders.ts'
+import { createFolderLook, createFolders } from '../lending/grants/folders.ts'
 import { createLendingTarget } from '../lending/grants/lending-target.ts'
 import type { LendingSummary } from '../lending/grants/summary.ts'
 import { createJobProcess } from '../lending/jobs/job-process.ts'
 import { createSharedJobs, protectedPaths } from '../lending/jobs/shared-jobs.ts'
+import { createServerLending } from '../lending/own-servers/server-lending.ts'
+import type { Wish } from '../lending/own-servers/wish.ts'
 import { createActivityLog } from '../lending/shown/activity-log.ts'
 import { createActivityWindow } from '../lending/shown/activity-window.ts'
 import { createLendingBoxes } from '../lending/shown/boxes.ts'
@@ -19,10 +20,7 @@ import type { OwnHome } from '../moves/own-home/own-home.ts'
 import type { Everywhere } from './everywhere.ts'
 import type { wireNative } from './native.ts'
 
-const SERVER_MS = 3_000
 const SHOWN_ACTIVITY = 200
-
-const allowsOthers = cleaner(v.object({ features: v.object({ sharedComputers: v.literal(true) }) }))
 
 export interface OpenLendingNeeds extends Everywhere {
   readonly ownHome: Pick<OwnHome, 'home'>
@@ -31,6 +29,14 @@ export interface OpenLendingNeeds extends Everywhere {
   readonly commandsChanged: (on: boolean) => void
   /** Brings the app forward. */
   readonly showApp: () => unknown
+  /** Settings, at what one server may use. */
+  readonly openServerSettings: (id: string) => Promise<unknown>
+  /** The server on screen. */
+  readonly shown: () => RemoteEntry | undefined
+  /** Whether the person saved a server by hand, and no Cloud's rule lends to it. */
+  readonly isHandLent: (place: RemoteEntry) => boolean
+  readonly othersAllowed: () => Promise<boolean>
+  readonly wish: Wish
   /** Of the grants. */
   readonly file: string
   /** Settles with the launch's first window. */
@@ -53,6 +59,11 @@ export function openLending({
   switching,
   native,
   commandsChanged,
+  openServerSettings,
+  shown,
+  isHandLent,
+  othersAllowed,
+  wish,
   windowMade,
   showApp,
   icon,
@@ -60,7 +71,7 @@ export function openLending({
   t,
   log,
 }: OpenLendingNeeds) {
-  const { life, secrets, desk, windows, pictures, startChild } = shell
+  const { life, secrets, desk, windows, pictures, power, startChild } = shell
   const home = life.folder('home')
   const saved = () => places.current().environments.filter(isRemote)
   const target = createLendingTarget({
@@ -105,11 +116,6 @@ export function openLending({
     { name: 'bots of all places', run: ({ terminal }) => commandsChanged(terminal) },
   ]
 
-  async function othersAllowed() {
-    const answer = await localServer.request('/api/config', { signal: AbortSignal.timeout(SERVER_MS) })
-    return answer.ok && allowsOthers(await answer.json()) !== undefined
-  }
-
   const sharing = createComputerSharing({
     path: file,
     secrets,
@@ -124,6 +130,8 @@ export function openLending({
     execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow }),
     lookAtFolder,
     protectedPaths: protectedNow,
+    askPerson: createAskBox({ desk, window: mainWindow.current, idle: power.idle, t }),
+    allowTerminal: () => lendTerminal(true),
     record: (done) => activity.record(jobActivity(done)),
     onChange: (summary) => runSteps(followers, log, summary),
     t,
@@ -133,15 +141,30 @@ export function openLending({
 
   /** Asks the person before it turns on. */
   const lendTerminal = (on: boolean) => boxes.lendTerminal(on, () => sharing.lendTerminal(on))
+  const servers = createServerLending({
+    sharing,
+    boxes,
+    folders: createFolders(lookAtFolder),
+    activity,
+    desk,
+    window: mainWindow.current,
+    places: saved,
+    isCandidate: isHandLent,
+    othersAllowed,
+    shown,
+    openSettings: openServerSettings,
+    wish,
+    t,
+    log,
+  })
   const logged = (what: string, work: Promise<unknown>) =>
     void work.catch((error) => log(`lending ${what}: ${reasonOf(error)}`))
 
   return {
     sharing,
     target,
-    boxes,
+    servers,
     indicator,
-    activity,
     lendTerminal,
     async begin() {
       await firstSight.possible()

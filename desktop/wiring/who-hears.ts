@@ -83,6 +83,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'behind My Cloud', run: areas.together.background.settled },
         { name: 'own home', run: areas.moves.ownHome.arrived },
         { name: 'clicked note', run: areas.notifications.arrived },
+        { name: 'computer sharing offer', run: areas.lending.pageStopped },
       ]),
     tunnelsChanged: () =>
       inOrder((areas) => [

@@ -40,10 +40,13 @@ follow({
 
 // What the desktop asks the page to open, also at its very start.
 const openSettings = (section) => go(`/settings/${section ?? ''}`)
-const asked = new URLSearchParams(location.search).get('desktop-settings')
-if (asked) openSettings(asked)
+const asked = new URLSearchParams(location.search)
+/** With a server's id, what that one may use of this computer. */
+const openPlaces = (server) => openSettings(server ? 'lending' : 'workspaces')
+if (asked.has('share-computer')) openPlaces(asked.get('share-computer'))
+else if (asked.has('desktop-settings')) openSettings(asked.get('desktop-settings'))
 fwb?.onOpenAppSettings(openSettings)
-fwb?.environments?.onOpenSettings(() => openSettings('workspaces'))
+fwb?.environments?.onOpenSettings(openPlaces)
 fwb?.onChatLink?.(chats.openLink)
 fwb?.placesTogether?.onNewBot(() => chats.newBot({ here: true }))
 // This page stays on screen while a Cloud wakes.

@@ -88,18 +88,22 @@ export async function createMadeUpLending(t: TestContext, given: { readonly cloc
     return state && { state, since: 1, sleeps: true }
   }
   const gate = createCloudPowerGate({ power: () => powerOf(servers.cloud.origin), clock })
-  /** Each request of lending, with what was told in it. */
-  const told: {
+  interface Told {
     readonly name: Name
     readonly route: string
     readonly body: unknown
     readonly secret: string | null
-  }[] = []
+  }
+  /** Each request of lending, with what was told in it. */
+  const told: Told[] = []
+  /** How this computer said that it is, as it asked what bots need of it. */
+  const reports: Told[] = []
   const fetch: Fetch = (url, init) => {
     const name = (Object.keys(servers) as Name[]).find((one) => url.startsWith(servers[one].origin))
     const route = /\/api\/shared-computers\/(?:.*\/)?(\w+)$/.exec(url)?.[1]
     const secret = new Headers(init.headers).get('x-kiv-computer-secret')
-    if (name && route) told.push({ name, route, body: JSON.parse(String(init.body)), secret })
+    if (name && route)
+      (route === 'asks' ? reports : told).push({ name, route, body: JSON.parse(String(init.body)), secret })
     return window.fetch(url, init)
   }
   const done: Done[] = []
@@ -186,6 +190,7 @@ export async function createMadeUpLending(t: TestContext, given: { readonly cloc
     looks: () => looks,
     file: () => jsonFile(path).read() as { records: Record<string, Record<string, unknown>>; automatic: object },
     told,
+    reports,
     /** What a place was asked for lending, by the last part of each route. */
     asked: (name: Name) => told.flatMap((one) => (one.name === name ? one.route : [])),
     /** Somebody else signs in at a place. */

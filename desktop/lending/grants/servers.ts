@@ -122,6 +122,13 @@ export function createServers({
       return identity
     },
 
+    /** Whether bots of a Cloud can ask the person for this computer. */
+    async takesAsks(place: RemoteEntry): Promise<boolean> {
+      const server = await describe(place)
+      requireLending(server)
+      return server.offers('computerAsks')
+    },
+
     /** Any other server. */
     async ofOther(place: RemoteEntry): Promise<Identity> {
       const server = await describe(place)

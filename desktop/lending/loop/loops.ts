@@ -5,7 +5,7 @@ import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { Folders } from '../grants/folders.ts'
 import { type EndReason, type Grant, type Identity, isByHand, uuid } from '../grants/grant.ts'
 import type { Grants } from '../grants/grants.ts'
-import type { Servers } from '../grants/servers.ts'
+import { OWN_HOME, type Servers } from '../grants/servers.ts'
 import type { Standing } from '../grants/standing.ts'
 import type { ExecuteSharedOperation, SharedFolder, SharedJob, SharedResult } from '../job.ts'
 import type { ActingBots } from './acting-bots.ts'
@@ -21,6 +21,8 @@ const RECONNECT_EVERY_MS = 15 * 60_000
 /** A server that doesn't hold the question for a job open would be asked without end. */
 const EMPTY_MS = 1_000
 const LEASE_ANSWER_MS = 4_000
+/** Others may have been let into a server of the person's own meanwhile. */
+const STILL_OWN_MS = 5 * 60_000
 
 /** How lending to one place goes now. */
 export interface Status {
@@ -158,7 +160,13 @@ export function createLoops(needs: LoopNeeds) {
       run.isLinked = true
       void links.keep(place, signal)
     }
-    for (;;) await answerNext(run, there)
+    let provenAt = clock.now()
+    for (;;) {
+      await answerNext(run, there)
+      if (!isOwnServer(grant) || isWithin(STILL_OWN_MS, provenAt, clock.now())) continue
+      await provenGrant(run)
+      provenAt = clock.now()
+    }
   }
 
   /** Makes sure that the server is the one that the grant is for. */
@@ -286,3 +294,6 @@ export function createLoops(needs: LoopNeeds) {
   }
 }
 export type Loops = ReturnType<typeof createLoops>
+
+/** Also the one that the person's bots moved to. */
+const isOwnServer = ({ own, cloud }: Grant) => own === true || cloud?.accountId.startsWith(OWN_HOME) === true

@@ -73,14 +73,14 @@ export function createActivityLog({
         lines = undefined
       }
     },
-    /** The newest first. */
-    list(limit = LISTED): ActivityEntry[] {
+    /** The newest first; of one place alone by its address. */
+    list(limit = LISTED, origin?: string): ActivityEntry[] {
       const most = Number.isSafeInteger(limit) && limit > 0 ? Math.min(limit, 2 * keep) : LISTED
       const found: ActivityEntry[] = []
       for (const line of [...linesOf(older), ...linesOf(path)].reverse()) {
         if (found.length >= most) break
         const read = v.safeParse(entry, parsed(line))
-        if (read.success) found.push(read.output)
+        if (read.success && (origin === undefined || read.output.origin === origin)) found.push(read.output)
       }
       return found
     },

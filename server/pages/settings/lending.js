@@ -1,3 +1,4 @@
+import { lentServers } from './lent-servers.js'
 import { screenControl } from './screen-control.js'
 import { sharedFolders } from './shared-folders.js'
 
@@ -5,4 +6,5 @@ import { sharedFolders } from './shared-folders.js'
 export default ({ fwb }) => [
   ...(fwb.cloudAccount?.files ? sharedFolders(fwb.cloudAccount.files) : []),
   fwb.localControl && screenControl(fwb),
+  lentServers(fwb),
 ]

@@ -24,14 +24,17 @@ export const groups = {
   Development: { bridge: 'Bridge' },
 }
 
-/** Pages of Settings that the desktop asks for by other names. */
+/** Pages of Settings that the desktop asks for by other names. Of several, it knows the last one. */
 export const otherNames = {
   cloud: 'account',
   'cloud-settings': 'account',
   'cloud-add': 'plan',
   'cloud-add-howto': 'plan',
   clouds: 'workspaces',
+  overview: 'workspaces',
   phone: 'server',
+  vault: 'keys',
+  devices: 'lending',
 }
 
 /** What a section is nothing without. The desktop gives it to this computer's own page alone. */

@@ -1,11 +1,13 @@
 import { action, fact, group } from '../shared/controls.js'
 import { ask } from '../shared/server.js'
 import { placeColor, toOthers } from './this-place.js'
+import { useOfComputer } from './use-of-computer.js'
 
 /** A place that others reach too: a server or a Cloud. */
 export default async ({ fwb, place }) => [
   group(undefined, undefined, fact('Name', place.label), fact('Address', location.host), fwb && toOthers(fwb)),
   fwb && (await placeColor(fwb)),
+  place.owner && fwb?.lendComputer && (await useOfComputer(fwb)),
   place.owner &&
     group(
       'Let somebody in',

@@ -20,7 +20,10 @@ export async function showSettings({ side, main, place, section, told }) {
 
   const link = (id) => h('button', { 'data-to': `/settings/${id}`, 'aria-current': id === shown && 'page' }, titles[id])
   /** Another place's page knows nothing of the person's account and keys: the window goes to this computer for those. */
-  const there = (id) => h('button', { 'data-opens': id, onclick: () => fwb.rail.openComputer(id) }, titles[id])
+  const there = (id) => {
+    const name = Object.keys(otherNames).findLast((other) => otherNames[other] === id) ?? id
+    return h('button', { 'data-opens': id, onclick: () => fwb.rail.openComputer(name) }, titles[id])
+  }
   const list = (title, ids, entry) =>
     ids.length > 0 &&
     h(

@@ -26,7 +26,13 @@ export default async ({ fwb, again }) => {
     group(
       'Add a place',
       undefined,
-      newServer((link) => environments.addFromLink(link)),
+      newServer(
+        async (link, { lends }) => {
+          await fwb.lendComputer.wish(link, lends !== undefined)
+          return environments.addFromLink(link)
+        },
+        { asked: { lends: { label: 'If it is mine alone, its bots may use this computer', type: 'checkbox' } } },
+      ),
       entry(
         'A workspace on this computer',
         'Make it',

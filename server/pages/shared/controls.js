@@ -54,7 +54,14 @@ export function choice(name, { about, options, value, change }) {
   const answer = h('output')
   const menu = field('choice', { label: name, options, value }).querySelector('select')
   menu.ariaLabel = name
-  menu.addEventListener('change', () => tell(answer, menu, () => change(menu.value)))
+  let before = menu.value
+  menu.addEventListener('change', async () => {
+    const chosen = menu.value
+    const isDone = await tell(answer, menu, () => change(chosen))
+    // What was refused stands as before.
+    if (isDone) before = chosen
+    else menu.value = before
+  })
   return h('div', { class: 'setting' }, named(name, about), menu, answer)
 }
 

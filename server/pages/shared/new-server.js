@@ -1,11 +1,11 @@
 import { entry } from './controls.js'
 
 /** Adding a server: one field takes its address, or the link that it gives to whoever signs in. */
-export const newServer = (connect, { main } = {}) =>
+export const newServer = (connect, { main, asked } = {}) =>
   entry(
     'A server',
     'Connect',
-    ({ link }) => connect(link.trim()),
-    { link: { label: 'Its address, or the link that you were given', placeholder: 'https://' } },
+    ({ link, ...chosen }) => connect(link.trim(), chosen),
+    { link: { label: 'Its address, or the link that you were given', placeholder: 'https://' }, ...asked },
     { about: 'Your own, or one that somebody lets you into.', main },
   )

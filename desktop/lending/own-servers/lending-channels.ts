@@ -1,0 +1,73 @@
+import type { Sender } from '../../../platform/hub.ts'
+import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
+import type { Row } from '../../pages/senders/channel-rows.ts'
+import type { Guard } from '../../pages/senders/local-origin.ts'
+import type { ServerLending } from './server-lending.ts'
+import type { Wish } from './wish.ts'
+
+const REFUSAL = 'These controls are only available in the main desktop window'
+/** Each of these tells by itself who asks. */
+const anybody: Guard = (_channel, handler) => handler
+
+/** What pages may ask about lending to servers. All of lending loads with the first question that needs it. */
+export function lendingChannels({
+  open,
+  settingsOnly,
+  isOwnPage,
+  placeAsking,
+  wish,
+}: {
+  open(): Promise<ServerLending>
+  readonly settingsOnly: Guard
+  /** Whether this app's own page asks, in its main window. */
+  isOwnPage(from: Sender): boolean
+  /** The server on screen, when its page asks. */
+  placeAsking(from: Sender): RemoteEntry | undefined
+  readonly wish: Wish
+}): readonly Row[] {
+  const inSettings = (name: string, run: (lending: ServerLending, ...values: unknown[]) => unknown): Row => ({
+    channel: `sharing:${name}`,
+    guard: settingsOnly,
+    answer: async (_from, ...values) => run(await open(), ...values),
+  })
+
+  /** A server's page speaks for that server, whatever id it names. */
+  const bySwitch = (
+    name: string,
+    run: (lending: ServerLending, place: RemoteEntry, on: boolean, about: { isItsPage: boolean }) => unknown,
+  ): Row => ({
+    channel: `lend:${name}`,
+    guard: anybody,
+    async answer(from, id, on) {
+      const isOurs = isOwnPage(from)
+      const its = isOurs ? undefined : placeAsking(from)
+      if (!isOurs && !its) throw new Error(REFUSAL)
+      const lending = await open()
+      return run(lending, its ?? lending.saved(id), on === true, { isItsPage: its !== undefined })
+    },
+  })
+
+  return [
+    inSettings('state', ({ state }, id) => state(id)),
+    inSettings('folder', ({ chooseFolder }) => chooseFolder()),
+    inSettings('revoke', ({ revoke }, id) => revoke(id)),
+    inSettings('activity', ({ activity }, id) => activity(id)),
+    inSettings('save', ({ save }, id, input) => save(id, input)),
+    inSettings('servers', ({ servers }) => servers()),
+    inSettings('allow', ({ allow }, id) => allow(id)),
+    inSettings('pause', ({ pause }) => pause()),
+    inSettings('resume', ({ resume }) => resume()),
+    bySwitch('state', ({ view }, place) => view(place)),
+    bySwitch('set', ({ set }, place, on, about) => set(place, on, about)),
+    bySwitch('choose', ({ choose }, place) => choose(place)),
+    bySwitch('allow-screen', ({ allowScreen }, place) => allowScreen(place)),
+    {
+      channel: 'lend:wish',
+      guard: anybody,
+      answer(from, address, on) {
+        if (!isOwnPage(from)) throw new Error(REFUSAL)
+        return wish.make(String(address ?? ''), on === true)
+      },
+    },
+  ]
+}

@@ -1,0 +1,214 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { Sender } from '../../../platform/hub.ts'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
+import type { AppWindow } from '../../../platform/windows.ts'
+import { createMadeUpLending } from '../../../test/support/made-up-lending.ts'
+import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { englishText } from '../../ground/words/native-text.ts'
+import { isHandSaved } from '../../places/environments/hand-saved.ts'
+import { checkFolder } from '../grants/folder-check.ts'
+import { createFolders } from '../grants/folders.ts'
+import { createLendingBoxes } from '../shown/boxes.ts'
+import { lendingChannels } from './lending-channels.ts'
+import { createServerLending } from './server-lending.ts'
+import { createWish } from './wish.ts'
+
+const SECOND = 1_000
+const MINUTE = 60 * SECOND
+
+/** Pages that ask for lending: this app's own, and those of servers on screen. */
+async function open(t: TestContext) {
+  const lending = await createMadeUpLending(t)
+  const { shell, person, seen } = createMemoryShell()
+  const { clock, facts, home, places } = lending
+  const sharing = await lending.open()
+  const wish = createWish(clock)
+  const on = { screen: undefined as RemoteEntry | undefined }
+  const settings: string[] = []
+  const window = () => ({ alive: () => false, page: { url: () => `${on.screen?.origin}/` } }) as AppWindow
+  const lookAtFolder = async (picked: Parameters<typeof checkFolder>[0]['picked'], { homeEdits = false }) =>
+    checkFolder({ picked, home, homeEdits })
+  const servers = createServerLending({
+    sharing,
+    boxes: createLendingBoxes({ desk: shell.desk, window, lookAtFolder, t: englishText.t }),
+    folders: createFolders(lookAtFolder),
+    activity: { list: () => [] },
+    desk: shell.desk,
+    window,
+    places: () => facts.places,
+    isCandidate: isHandSaved,
+    othersAllowed: async () => facts.othersAllowed,
+    shown: () => on.screen,
+    openSettings: (id) => settings.push(id),
+    wish,
+    screen: {
+      status: async () => ({ ready: false, lent: true, reason: 'permissions', fix: 'allow' }),
+      allow: async () => settings.push('system'),
+    },
+    clock,
+    t: englishText.t,
+    log: (line) => assert.fail(line),
+  })
+  const rows = lendingChannels({
+    open: async () => servers,
+    settingsOnly: (_channel, handler) => handler,
+    isOwnPage: (from) => (from as unknown) === 'ours',
+    placeAsking: (from) => ((from as unknown) === 'its' ? on.screen : undefined),
+    wish,
+  })
+  const ask = async (from: 'ours' | 'its' | 'frame', channel: string, ...values: unknown[]) =>
+    rows.find((row) => row.channel === channel)?.answer(from as unknown as Sender, ...values)
+  const connects = () => lending.told.filter(({ route }) => route === 'connect').map(({ body }) => Object(body))
+  return {
+    ...lending,
+    running: lending.servers,
+    sharing,
+    servers,
+    ask,
+    connects,
+    person,
+    seen,
+    on,
+    settings,
+    office: places.office,
+  }
+}
+
+test('a switch lends a server of one’s own apps and screen; its own page can press it only with the person’s yes', async (t) => {
+  const { ask, on, office, places, person, seen, clock, connects, asked, settings } = await open(t)
+  const off = { name: 'Office', lendable: true, on: false, connected: false, paused: false }
+  assert.deepEqual(await ask('ours', 'lend:state', 'office'), off)
+  await assert.rejects(ask('frame', 'lend:set', 'office', true), /only available in the main desktop window/)
+  assert.equal(Object(await ask('ours', 'lend:set', 'office', true)).on, true)
+  await clock.pass(SECOND)
+  const [{ computer, terminal, folders, internet, mcpServers }] = connects()
+  assert.deepEqual([computer, terminal, folders, internet, mcpServers], [true, false, [], undefined, undefined])
+  assert.deepEqual(await ask('ours', 'lend:state', 'office'), {
+    ...off,
+    ...{ on: true, connected: true, screen: 'permissions' },
+  })
+  await ask('ours', 'lend:set', 'office', false)
+  assert.equal(asked('office').at(-1), 'disconnect')
+
+  // The page names another place, and asks again and again.
+  on.screen = office
+  const calls = Array.from({ length: 5 }, () => ask('its', 'lend:set', 'cloud', true))
+  await clock.pass(SECOND)
+  assert.equal(seen.boxes.length, 1)
+  const { message, detail, preferred } = await person.answer('Not now')
+  assert.deepEqual([message, preferred], ['Let Office use this computer?', 1])
+  assert.match(detail ?? '', new RegExp(`^${office.origin}\n`))
+  assert.deepEqual(await Promise.all(calls), Array(5).fill(off))
+  assert.deepEqual([await ask('its', 'lend:choose'), settings], [false, []])
+  const allowed = ask('its', 'lend:set', null, true)
+  await person.answer('Allow')
+  assert.equal(Object(await allowed).on, true)
+  await ask('its', 'lend:choose')
+  await ask('its', 'lend:allow-screen')
+  assert.deepEqual(settings, ['office', 'system'])
+
+  // Neither a Cloud's nor a team's page changes anything.
+  for (const [place, why] of [
+    [places.studio, 'cloud'],
+    [places.acme, 'team'],
+  ] as const) {
+    on.screen = place
+    const refused = { name: place.name, lendable: false, why }
+    assert.deepEqual([await ask('its', 'lend:state'), await ask('its', 'lend:set', null, false)], [refused, refused])
+    await assert.rejects(ask('its', 'lend:set', null, true), /^Error: Only your own server can use this computer/)
+    assert.deepEqual([seen.boxes.length, asked(place.id as 'studio')], [0, []])
+  }
+})
+
+test('Settings choose what a server gets, and whoever else signs in there ends it within minutes', async (t) => {
+  const { ask, person, clock, home, tell, invite, sharing, office, file, servers, on } = await open(t)
+  assert.deepEqual(await ask('ours', 'sharing:servers'), [
+    { id: 'office', enabled: false, connected: false, paused: false },
+  ])
+  const folders = [{ id: crypto.randomUUID(), path: join(home, 'notes'), write: false }]
+  const saved = ask('ours', 'sharing:save', 'office', { folders, terminal: true })
+  assert.match((await person.answer('Allow access')).detail ?? '', /UNRESTRICTED/)
+  assert.equal(Object(await saved).own, true)
+  await clock.pass(SECOND)
+  assert.equal(await tell('office', 'read plan.md'), 'Water the plants')
+  assert.equal(await tell('office', 'run echo yes'), 'yes\n')
+  assert.equal(await sharing.ownOffer(office), null)
+
+  await invite('office')
+  await clock.pass(6 * MINUTE)
+  const { enabled, problem } = sharing.state('office')
+  assert.deepEqual([enabled, problem, await sharing.ownOffer(office)], [false, 'not-own', false])
+  await assert.rejects(sharing.lendOwn(office, { computer: true }), /Only your own server/)
+  assert.equal(Object(file().records.office).stopped.reason, 'not-own')
+  on.screen = office
+  await servers.offer(office)
+  assert.equal(sharing.state('office').enabled, false)
+})
+
+test('a server that the person adds is lent to if they wished for that, by its whole address, and only then', async (t) => {
+  const { ask, clock, office, on, servers, sharing, window, seen, running } = await open(t)
+  const { hostname: host } = new URL(office.origin)
+  on.screen = office
+  const offered = async () => {
+    await servers.offer(office)
+    return sharing.state('office').enabled
+  }
+  assert.equal(await offered(), false)
+  await assert.rejects(ask('its', 'lend:wish', host, true), /main desktop window/)
+  assert.equal(await ask('ours', 'lend:wish', 'https://', true), false)
+  // Switched off again, or typed on: the last word counts.
+  for (const last of [
+    [host, false],
+    [host.slice(0, -1), true],
+  ] as const) {
+    await ask('ours', 'lend:wish', host, true)
+    await ask('ours', 'lend:wish', ...last)
+    assert.equal(await offered(), false)
+  }
+  await ask('ours', 'lend:wish', host, true)
+  await clock.pass(11 * MINUTE)
+  assert.equal(await offered(), false)
+  await ask('ours', 'lend:wish', host, true)
+  assert.equal(await offered(), true)
+
+  // A stop is an answer, until this app is paired there anew.
+  sharing.revoke(office)
+  await ask('ours', 'lend:wish', host, true)
+  assert.equal(await offered(), false)
+  await window.signIn(running.office)
+  assert.deepEqual([await offered(), seen.boxes.length], [true, 0])
+
+  // So is a no to one pairing.
+  sharing.revoke(office)
+  await window.signIn(running.office)
+  const found = await sharing.ownOffer(office)
+  assert.ok(found)
+  sharing.decline(office, found, { own: true })
+  assert.deepEqual([await sharing.ownOffer(office), sharing.state('office').enabled], [null, false])
+})
+
+test('a server that others sign in to is asked about once for each pairing, and only where that is allowed', async (t) => {
+  const { ask, facts, invite, running, office, on, servers, person, seen, settings } = await open(t)
+  await invite('office')
+  const body = { environmentId: running.office.identity(), capabilities: { sharedComputers: true } }
+  running.office.wish({ wishes: [{ at: 'GET /.well-known', answer: { status: 200, body } }] })
+  on.screen = office
+  await servers.offer(office)
+  assert.deepEqual(await ask('its', 'lend:state'), { name: 'Office', lendable: false, why: 'shared' })
+  await assert.rejects(ask('ours', 'sharing:state', 'office'), /turned off on this server/)
+  assert.equal(seen.boxes.length, 0)
+
+  facts.othersAllowed = true
+  assert.deepEqual(await ask('its', 'lend:state'), { name: 'Office', lendable: false, why: 'settings' })
+  const offered = servers.offer(office)
+  assert.match((await person.answer('Choose…')).detail ?? '', new RegExp(`^${office.origin}\n`))
+  await offered
+  await servers.offer(office)
+  assert.deepEqual([settings, seen.boxes.length], [['office'], 0])
+  const saved = ask('ours', 'sharing:save', 'office', { computer: true })
+  await person.answer('Allow access')
+  const { enabled, own } = Object(await saved)
+  assert.deepEqual([enabled, own], [true, undefined])
+})

@@ -1,0 +1,103 @@
+import { action, choice, fact, group, toggle } from '../shared/controls.js'
+import { h } from '../shared/elements.js'
+
+const ACTIONS = {
+  list_files: 'Looked into',
+  read_file: 'Read',
+  write_file: 'Wrote',
+  edit_file: 'Changed',
+  append_file: 'Added to',
+  delete_file: 'Deleted',
+  run_command: 'Ran',
+  computer_call: 'Used the screen:',
+}
+const time = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' })
+const line = ({ at, action: what, detail, ok }) =>
+  `${time.format(at)}: ${ACTIONS[what] ?? 'Asked for'} ${detail}${ok ? '' : ' (didn’t work)'}`
+
+/** The person's own servers, each with what its bots may use here. One that doesn't answer holds up no other section. */
+export function lentServers(fwb) {
+  const area = h('div')
+  groups(fwb).then(
+    (all) => area.append(...all),
+    () => area.append(h('p', { class: 'trouble', role: 'alert' }, 'Your own servers can’t be shown now.')),
+  )
+  return area
+}
+
+async function groups({ computerSharing: sharing, environments }) {
+  const [servers, { environments: places }] = await Promise.all([sharing.servers(), environments.state()])
+  const [first] = servers
+  const all = first
+    ? toggle('Pause', {
+        about: 'No bot from elsewhere uses this computer until you go on.',
+        read: () => first.paused,
+        change: (on) => (on ? sharing.pause() : sharing.resume()),
+      })
+    : fact('Now', 'None yet')
+  const lent = servers.map(({ id }) => lentServer(sharing, find(places, id)))
+  return [
+    group('Your own servers', 'One that is yours alone can use this computer, too.', all),
+    ...(await Promise.all(lent)),
+  ]
+}
+const find = (places, id) => places.find((place) => place.id === id)
+
+async function lentServer(sharing, { id, name, origin }) {
+  let now = await sharing.state(id)
+  const details = h('div', { class: 'live' })
+  const folders = h('div', { class: 'live' })
+  const drawFolders = () => folders.replaceChildren(...now.folders.map(folderRow))
+  function draw() {
+    details.replaceChildren(...(now.enabled ? rows() : []))
+    drawFolders()
+  }
+
+  /** The app asks in a box of its own before it lends anything. Without a yes, all stays as it is. */
+  async function save(change) {
+    const { terminal, computer } = now
+    now = (await sharing.save(id, { folders: now.folders, terminal, computer, ...change })) ?? now
+    return now
+  }
+  const part = (title, what, about) =>
+    toggle(title, { about, read: () => now[what], change: async (on) => (await save({ [what]: on }))[what] })
+
+  const folderRow = (folder) =>
+    choice(folder.name, {
+      about: folder.path,
+      options: { read: 'Read only', write: 'Read and change', none: 'Not shared' },
+      value: folder.write ? 'write' : 'read',
+      async change(how) {
+        const changed = how === 'none' ? [] : [{ ...folder, write: how === 'write' }]
+        await save({ folders: now.folders.flatMap((one) => (one.id === folder.id ? changed : one)) })
+        drawFolders()
+      },
+    })
+  async function share() {
+    const folder = await sharing.chooseFolder()
+    if (folder) await save({ folders: [...now.folders, folder] })
+    drawFolders()
+  }
+
+  const rows = () => [
+    part('Its bots may use apps and screen', 'computer'),
+    part('Its bots may run commands', 'terminal', 'They can then do all that you can do here.'),
+    folders,
+    action('A folder', 'Share…', share),
+    action('What it did here', 'Show', async () => {
+      const done = await sharing.activity(id)
+      return done.map(line).join('\n') || 'Nothing yet'
+    }),
+  ]
+  const use = toggle('May use this computer', {
+    about: new URL(origin).host,
+    read: () => now.enabled,
+    async change(on) {
+      now = (await (on ? sharing.allow(id) : sharing.revoke(id))) ?? now
+      draw()
+      return now.enabled
+    },
+  })
+  draw()
+  return group(name, undefined, use, details)
+}
