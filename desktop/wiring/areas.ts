@@ -102,7 +102,10 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   })
   /** For whoever works with this computer, My Cloud and the window that shows either. */
   const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }
-  const sshServers = wireSshServers(everywhere)
+  const sshServers = wireSshServers({
+    ...everywhere,
+    letIn: (id, environmentId) => together.ownServers.letIn(id, environmentId),
+  })
   const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, lending: () => lending })
   const viewers = wireViewers({ ...everywhere, isAlwaysOn })
   const otherDesktops = wireOtherDesktops(everywhere)

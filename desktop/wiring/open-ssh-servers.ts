@@ -1,19 +1,28 @@
+import { randomUUID } from 'node:crypto'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { jsonFile } from '../ground/json-file.ts'
-import { type EnvironmentEntry, LOCAL_ID } from '../ground/saved-places/environments.ts'
+import { type EnvironmentEntry, isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
+import { serverAt, withSsh } from '../places/environments/edits.ts'
 import { launchFallbackFile } from '../places/ssh-servers/launch-fallback.ts'
 import { createLeftTunnels } from '../places/ssh-servers/left-tunnels.ts'
+import { freeLoopbackPort } from '../places/ssh-servers/set-up/free-port.ts'
+import { createServerInstall } from '../places/ssh-servers/set-up/server-install.ts'
 import { createSshClient } from '../places/ssh-servers/ssh-client.ts'
 import { createSshLaunch } from '../places/ssh-servers/ssh-launch.ts'
 import { createSshTunnels, type TunnelsView } from '../places/ssh-servers/ssh-tunnels.ts'
 import { straightFetch } from '../places/ssh-servers/straight-fetch.ts'
 import { showsThisComputer, tellThisComputer } from '../places/switching/shown-page.ts'
 import { endLeftProgram } from '../this-computer/left-program.ts'
+import { DESKTOP_PORTS } from '../this-computer/server-child/local-server.ts'
 import { addOwnListeners } from '../this-computer/server-child/own-listeners.ts'
 import type { Everywhere } from './everywhere.ts'
 
-export type SshServersNeeds = Everywhere
+export interface SshServersNeeds extends Everywhere {
+  /** The person set this server up at a saved place, whoever answered there before. */
+  readonly letIn: (id: string, environmentId: string) => void
+}
 export type SshServers = Awaited<ReturnType<typeof openSshServers>>
 
 /** Makes the tunnels, and what takes a new window through them. */
@@ -21,8 +30,11 @@ export async function openSshServers({
   shell: { life, desk },
   path,
   places,
+  cookieRequests,
+  localServer,
   mainWindow,
   switching,
+  letIn,
   words,
   tell,
   log,
@@ -62,9 +74,37 @@ export async function openSshServers({
     { name: 'areas', run: tell.tunnelsChanged },
   ]
 
+  const install = createServerInstall({
+    client,
+    tunnels,
+    environments: () => places.current().environments,
+    save({ environmentId, ...entry }) {
+      places.persistEnvironments(withSsh(places.current(), entry, randomUUID))
+      const saved = serverAt(places.current(), entry.origin)
+      if (!saved) throw new Error('the place could not be saved')
+      letIn(saved.id, environmentId)
+      return saved.id
+    },
+    fetch: straightFetch,
+    sessionFetch: cookieRequests.fetch,
+    version: life.facts.version,
+    deviceLabel: deviceLabel(hostname()),
+    freePort: () => freeLoopbackPort(takenPorts),
+    ownEnvironmentId: switching.ownEnvironmentId,
+    newId: randomUUID,
+    onChange: (view) => tellThisComputer(mainWindow.current(), 'server-install:state', view),
+  })
+  /** The server takes its port and the next. A place's own can look free while its way is closed. */
+  const takenPorts = () => [
+    ...[...DESKTOP_PORTS, localServer.server.port].flatMap((port) => [port, port + 1]),
+    ...places.current().environments.flatMap((entry) => (isRemote(entry) && entry.ssh ? entry.ssh.localPort : [])),
+    ...tunnels.ports(),
+  ]
+
   return {
     client,
     tunnels,
+    install,
     launch,
     sync(environments: readonly EnvironmentEntry[], shown: string | undefined) {
       tunnels.sync(environments)
@@ -72,3 +112,6 @@ export async function openSshServers({
     },
   }
 }
+
+/** As a server lists this computer. */
+const deviceLabel = (host: string) => host.replace(/\.local$/i, '').slice(0, 60) || 'Zelk app'

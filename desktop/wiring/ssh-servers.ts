@@ -4,11 +4,12 @@ import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../ground/sav
 import { reasonOf } from '../ground/steps.ts'
 import type { TunnelState } from '../places/places-together/tunnel.ts'
 import { holdPageWhileCutOff } from '../places/ssh-servers/cut-off-page.ts'
+import { readInput } from '../places/ssh-servers/set-up/install-input.ts'
 import type { SshServers, SshServersNeeds } from './open-ssh-servers.ts'
 
 /** The person's servers that only SSH reaches. Whoever has none never loads any of it. */
 export function wireSshServers(needs: SshServersNeeds) {
-  const { shell, places, mainWindow, senders, launch, isCutOff, log } = needs
+  const { shell, places, mainWindow, senders, switching, launch, isCutOff, log } = needs
   const { open, opened } = onFirstUse(async () => {
     const { openSshServers } = await import('./open-ssh-servers.ts')
     return openSshServers(needs)
@@ -23,8 +24,17 @@ export function wireSshServers(needs: SshServersNeeds) {
       .catch((error) => log(`ssh servers: ${reasonOf(error)}`))
   }
 
-  const channels: Readonly<Record<string, (servers: SshServers, given: unknown) => unknown>> = {
+  const channels: Readonly<Record<string, (servers: SshServers, ...given: unknown[]) => unknown>> = {
     hosts: ({ client }) => client.hosts(),
+    state: ({ install }) => install.view(),
+    start: ({ install }, input) => install.start(readInput(input)),
+    cancel: ({ install }) => install.cancel(),
+    async uninstall({ install }, given, removeData) {
+      const id = String(given)
+      const answer = await install.uninstall(id, removeData === true)
+      if (answer.ok) await switching.forget(id, { confirmed: true, isGone: true })
+      return answer
+    },
     tunnels: ({ tunnels }) => tunnels.view(),
     reconnect: ({ tunnels }, id) => tunnels.reconnect(String(id)),
   }
@@ -32,7 +42,7 @@ export function wireSshServers(needs: SshServersNeeds) {
     const channel = `server-install:${verb}`
     shell.hub.answer(
       channel,
-      senders.localWorkspaceOnly(channel, async (_, given) => answer(await open(), given)),
+      senders.localWorkspaceOnly(channel, async (_, ...given) => answer(await open(), ...given)),
     )
   }
 
@@ -58,7 +68,10 @@ export function wireSshServers(needs: SshServersNeeds) {
           log(`ssh launch: ${reasonOf(error)}`)
           mainWindow.place.showThisComputer()
         }),
-    close: () => opened()?.tunnels.stopAll(),
+    close() {
+      opened()?.install.cancel()
+      opened()?.tunnels.stopAll()
+    },
   }
 }
 

@@ -236,6 +236,7 @@ export function wireSwitching(needs: Needs) {
 
   return {
     ...saving,
+    ownEnvironmentId,
     wayHome,
     openFirst: start.openFirst,
     lookAhead: start.look,

@@ -53,12 +53,15 @@ export function createForgetPlace(needs: Needs) {
     return { ok: true }
   }
 
-  async function forgetServer(server: RemoteEntry, confirmed: boolean): Promise<ForgetAnswer | undefined> {
+  async function forgetServer(
+    server: RemoteEntry,
+    { confirmed, isGone }: { confirmed: boolean; isGone: boolean },
+  ): Promise<ForgetAnswer | undefined> {
     if (!confirmed && !(await personAgrees(server))) return undefined
     const { id, origin, ssh } = server
     if (!find(id)) return undefined
     // The tunnel to a server closes once it is off the list, and its port is anybody's.
-    const signedOutFirst = ssh && (await signOut(origin))
+    const signedOutFirst = isGone || (ssh && (await signOut(origin)))
     const wasOnScreen = await remove(server)
     microphone.forget(origin)
     runSteps([{ name: 'own home', run: needs.lookAtHome }], log)
@@ -140,16 +143,19 @@ export function createForgetPlace(needs: Needs) {
     {
       purge = false,
       confirmed = false,
+      isGone = false,
     }: {
       /** Deletes a folder's data too. */
       readonly purge?: boolean
       /** The person was asked already. */
       readonly confirmed?: boolean
+      /** The server was removed: there is nobody to sign out from, and whoever answers at its address is a stranger. */
+      readonly isGone?: boolean
     } = {},
   ): Promise<ForgetAnswer | undefined> {
     const entry = find(id)
     if (!entry) return undefined
-    return isRemote(entry) ? forgetServer(entry, confirmed) : forgetFolder(entry, purge)
+    return isRemote(entry) ? forgetServer(entry, { confirmed, isGone }) : forgetFolder(entry, purge)
   }
 }
 export type ForgetEnvironment = ReturnType<typeof createForgetPlace>

@@ -1,5 +1,5 @@
 /** A name that goes onto a command line: it never begins with a "-". */
-const ALIAS = /^[A-Za-z0-9][\w.-]{0,127}$/
+export const ALIAS = /^[A-Za-z0-9][\w.-]{0,127}$/
 
 /** Where people keep their git remotes, and nothing can be installed. */
 const CODE_HOSTS = [

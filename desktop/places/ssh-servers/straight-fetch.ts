@@ -3,14 +3,15 @@ import type { ReadableStream } from 'node:stream/web'
 import type { Fetch } from '../../ground/requests.ts'
 
 // Imported by its name, the module loads a second HTTP client.
-const { get } = process.getBuiltinModule('node:http')
+const { request } = process.getBuiltinModule('node:http')
 
-/** Reads from a port of this computer. Node.js's own would ask a proxy that the person's shell names, which can't. */
-export const straightFetch: Fetch = (url, { signal }) =>
+/** Asks at a port of this computer. Node.js's own would ask a proxy that the person's shell names, which can't. */
+export const straightFetch: Fetch = (url, { method = 'GET', headers, body, signal }) =>
   new Promise((done, fail) => {
-    const asking = get(url, { agent: false, ...(signal && { signal }) }, (answer) => {
-      const body = Readable.toWeb(answer) as ReadableStream<Uint8Array>
-      done(new Response(body, { status: answer.statusCode ?? 500 }))
-    })
+    const about = { agent: false, method, headers: Object.fromEntries(new Headers(headers)) }
+    const asking = request(url, { ...about, ...(signal && { signal }) }, (answer) =>
+      done(new Response(Readable.toWeb(answer) as ReadableStream<Uint8Array>, { status: answer.statusCode ?? 500 })),
+    )
     asking.on('error', fail)
+    asking.end(body)
   })
