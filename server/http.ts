@@ -108,7 +108,8 @@ export async function rowsIn<Server>(folder: URL, server: Server): Promise<reado
 }
 
 export function areasIn<Server>(folder: URL): Promise<{ rows: Rows<Server> }[]> {
-  const files = readdirSync(folder).filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+  // In the server's package they are plain JavaScript.
+  const files = readdirSync(folder).filter((name) => /(?<!\.test)\.[jt]s$/.test(name))
   return Promise.all(files.map((name) => import(new URL(name, folder).href)))
 }
 

@@ -13,10 +13,16 @@ interface SshMachineNeeds {
   readonly folder: string
   /** 0 for any that is free. */
   readonly port: number
+  /** What scripts find there. */
+  readonly session?: {
+    readonly home: string
+    readonly env: Readonly<Record<string, string>>
+    readonly begins: () => void
+  }
 }
 
 /** A machine that lets nobody in but the person, over SSH. It runs what they send, and leads them to its own ports. */
-export async function openSshMachine({ home, host, folder, port }: SshMachineNeeds) {
+export async function openSshMachine({ home, host, folder, port, session }: SshMachineNeeds) {
   const { Server, utils } = (await import('ssh2')).default
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const keyAt = (name: string) => {
@@ -34,6 +40,7 @@ export async function openSshMachine({ home, host, folder, port }: SshMachineNee
     else asking.reject(['publickey'])
   }
 
+  let shell = '/bin/sh'
   const open = new Set<Connection>()
   const server = new Server({ hostKeys: [machine.text] }, (connection) => {
     open.add(connection)
@@ -41,7 +48,10 @@ export async function openSshMachine({ home, host, folder, port }: SshMachineNee
     // Whoever goes away has nothing to say any more.
     connection.on('error', () => {})
     connection.on('authentication', admit)
-    connection.on('session', (accept) => runIn(folder, accept()))
+    connection.on('session', (accept) => {
+      session?.begins()
+      runIn({ home: folder, env: {}, ...session, shell }, accept())
+    })
     connection.on('tcpip', (accept, refuse, { destPort }) => {
       const there = connect(destPort, '127.0.0.1')
       there.once('error', refuse)
@@ -77,6 +87,9 @@ export async function openSshMachine({ home, host, folder, port }: SshMachineNee
   return {
     port: at,
     start,
+    useShell(path: string) {
+      shell = path
+    },
     /** As if its line were cut: whoever is there is gone. */
     async stop() {
       const closed = new Promise((done) => server.close(done))
@@ -86,14 +99,24 @@ export async function openSshMachine({ home, host, folder, port }: SshMachineNee
   }
 }
 
-function runIn(home: string, session: Session) {
+function runIn(
+  { home, env, shell }: { home: string; env: Readonly<Record<string, string>>; shell: string },
+  session: Session,
+) {
   session.on('exec', (accept, _, { command }) => {
     const channel = accept()
-    const ran = spawn('/bin/sh', ['-c', command], { cwd: home, env: { HOME: home, PATH: process.env.PATH } })
+    // By the second, some shells know that they begin a session, and read the person's settings.
+    const about = { HOME: home, SSH_CLIENT: '127.0.0.1', PATH: process.env.PATH, ...env }
+    const ran = spawn(shell, ['-c', command], { cwd: home, env: about })
     ran.stdin.on('error', () => {})
     channel.pipe(ran.stdin)
     ran.stdout.pipe(channel, { end: false })
     ran.stderr.pipe(channel.stderr, { end: false })
+    // Whatever still runs there learns only so that nobody listens any more.
+    channel.on('close', () => {
+      ran.stdout.destroy()
+      ran.stderr.destroy()
+    })
     ran.on('close', (code) => {
       channel.exit(code ?? 1)
       channel.end()

@@ -99,6 +99,17 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       }
     },
 
+    /** Starts a machine with nothing on it, for the app to set a server up there. */
+    async ownMachine({ name }: ServerNeeds) {
+      const { openOwnMachine } = await import('./own-machine/own-machine.ts')
+      const needs = { home, host: name.toLowerCase(), folder: join(folder, name), port: known[name]?.port ?? 0 }
+      const machine = await openOwnMachine(needs)
+      known[name] = { ip: '127.0.0.1', port: machine.port }
+      addresses.write(known)
+      servers.push({ stop: machine.close })
+      return machine
+    },
+
     /** Starts a Cloud, of the person's own or of a team. */
     async cloud({ kind = 'cloud', of, ...about }: CloudNeeds): Promise<Machine> {
       const at = machines.push(undefined) - 1

@@ -97,7 +97,7 @@ export async function openPlace(needs: PlaceNeeds) {
   }
 
   function identify({ headers }: Incoming): Caller {
-    const { port, host } = new URL(needs.origin())
+    const { port, hostname } = new URL(needs.origin())
     // Another site's page asks for nobody, whatever its browser sends along. A tunnel may lead here from anywhere.
     const ownPage = !headers.origin || URL.parse(headers.origin)?.host === headers.host
     const session = sessionCaller(sessions, { headers, port: Number(port), ownPage })
@@ -105,7 +105,9 @@ export async function openPlace(needs: PlaceNeeds) {
     if (session === 'ended') return NOBODY
     if (session) return session
     // A name that somebody points at this computer makes no page its owner's.
-    return ownPage && headers.host === host && needs.owner?.asks(headers) ? { role: 'owner' } : NOBODY
+    return ownPage && URL.parse(`http://${headers.host}`)?.hostname === hostname && needs.owner?.asks(headers)
+      ? { role: 'owner' }
+      : NOBODY
   }
 }
 

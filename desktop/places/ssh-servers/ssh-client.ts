@@ -76,7 +76,10 @@ export function createSshClient({
     return ['-F', configFile(), ...optionsOf(options), ...(sshPort ? ['-p', String(sshPort)] : [])]
   }
 
-  /** Runs a script on a machine. It goes over the input: whatever shell the person has there only sees `sh -s`. */
+  /**
+   * Runs a script on a machine. It goes over the input, in a line that means the same to every shell: whatever the person
+   * has there can stand in for the `sh` that is asked for.
+   */
   async function run(target: string, script: string, { sshPort, onLine, signal }: RunOptions = {}): Promise<SshRun> {
     let ssh: ChildProcess
     try {
@@ -98,7 +101,7 @@ export function createSshClient({
     eachLine(stdout, (line) => onLine?.(line))
     // It can have ended before it took everything.
     stdin?.on('error', () => {})
-    stdin?.end(script)
+    stdin?.end(`echo ${Buffer.from(script).toString('base64')} | base64 --decode | sh\n`)
     const stop = () => ssh.kill('SIGTERM')
     if (signal?.aborted) stop()
     signal?.addEventListener('abort', stop, { once: true })

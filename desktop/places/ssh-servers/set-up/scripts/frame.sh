@@ -1,6 +1,8 @@
 # What all scripts share. Before it stand their values; `root` is the install's folder.
 set -u
 umask 077
+# A greeting may end without a line break.
+echo
 
 # The app reads only lines that begin with "@@". Each is written by a child: once nobody reads any more, a shell would keep
 # what it couldn't write, and hand it on with the next value that it reads, as with a path to remove.
