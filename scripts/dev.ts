@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { cloudTarget } from '../desktop/cloud/cloud-account/cloud-target.ts'
 import { jsonFile } from '../desktop/ground/json-file.ts'
+import about from '../package.json' with { type: 'json' }
 import { plugInPhone } from '../server/phone/phone.ts'
 import { openWorld } from '../server/world.ts'
 import { ownDesktop } from './own-desktop.ts'
@@ -20,11 +21,12 @@ const GARAGE_PORT = 47_100
  * folder beside the person's, so that the next run finds everything as it was.
  */
 const world = await openWorld({ home: process.env.KIV_WORLD || join(homedir(), '.marlzelk-development') })
-const [hosted, myCloud, office, garage, ...others] = await Promise.all([
+const [hosted, myCloud, office, garage, attic, ...others] = await Promise.all([
   world.hosted(),
   world.cloud({ name: 'My Cloud' }),
   world.server({ name: 'Office' }),
   world.behindSsh({ name: 'Garage' }),
+  world.ownMachine({ name: 'Attic' }),
   world.cloud({ name: 'Studio' }),
   world.cloud({ name: 'Acme', kind: 'team' }),
 ])
@@ -32,6 +34,9 @@ await welcomeAda(world, office)
 hosted.clouds().change(myCloud.identity(), { moves: true })
 // Nobody here takes payments but the service's own page, which the app turns to when it finds no checkout.
 hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/checkout', answer: { status: 404 } }] })
+
+// As while a release is on its way: the server of the one before is the newest.
+attic.registry.offer('0.0.9')
 
 const environment = await world.environment()
 const saved = join(world.home, '.config/Marlzelk', cloudTarget(environment).environments)
@@ -50,11 +55,15 @@ function showLinks() {
   console.log(`Garage is behind SSH, and its page asks for this code: ${garage.admit()}`)
   console.log('Type "cut" to cut its line, and "mend" to mend it.')
   for (const address of desktops) console.log('Another desktop ', address)
+  console.log('The computer "attic" has nothing on it yet: set a server up there in Settings, under "Your places".')
+  console.log('Type "update" to publish this app’s version of that server, and "broken" for one that doesn’t start.')
 }
 showLinks()
 createInterface(process.stdin).on('line', async (typed) => {
   if (typed === 'cut') await garage.line.stop()
   else if (typed === 'mend') await garage.line.start()
+  else if (typed === 'update') attic.registry.offer(about.version)
+  else if (typed === 'broken') attic.registry.offer(about.version, { isBroken: true })
   else showLinks()
 })
 

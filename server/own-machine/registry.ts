@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -6,10 +5,12 @@ import { packServer } from './pack.ts'
 
 /** A package registry that knows the server's package alone. */
 export async function openRegistry() {
-  const packages = new Map<string, Buffer>()
+  const packages = new Map<string, Parameters<typeof packServer>[1]>()
   const server = createServer(({ url = '' }, response) => {
     const [, version = ''] = /^\/marlzelk\/-\/(.+)\.tgz$/.exec(url) ?? []
-    const found = packages.get(version) ?? (url === '/marlzelk' && packages.size > 0 && JSON.stringify(about()))
+    const found = packages.has(version)
+      ? packServer(version, packages.get(version))
+      : url === '/marlzelk' && packages.size > 0 && JSON.stringify(about())
     response.writeHead(found ? 200 : 404, { 'cache-control': 'no-store' }).end(found || '{}')
   })
   server.listen(0, '127.0.0.1')
@@ -20,18 +21,17 @@ export async function openRegistry() {
     name: 'marlzelk',
     'dist-tags': { latest: [...packages.keys()].at(-1) },
     versions: Object.fromEntries(
-      [...packages].map(([version, bytes]) => {
-        const dist = { tarball: `${origin}/marlzelk/-/${version}.tgz`, shasum: hash('sha1', bytes) }
-        return [version, { name: 'marlzelk', version, dist }]
-      }),
+      [...packages.keys()].map((version) => [
+        version,
+        { name: 'marlzelk', version, dist: { tarball: `${origin}/marlzelk/-/${version}.tgz` } },
+      ]),
     ),
   })
 
   return {
     origin,
     /** From now on it is the newest. */
-    offer: (version: string, how?: Parameters<typeof packServer>[1]) =>
-      void packages.set(version, packServer(version, how)),
+    offer: (version: string, how?: Parameters<typeof packServer>[1]) => void packages.set(version, how),
     async close() {
       server.close()
       server.closeAllConnections()

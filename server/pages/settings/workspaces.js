@@ -1,6 +1,6 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
-import { h, hears } from '../shared/elements.js'
 import { newServer } from '../shared/new-server.js'
+import { newServerOverSsh, serversOverSsh } from './over-ssh.js'
 import { placeColor, toOthers } from './this-place.js'
 
 /** Only this computer's page learns what other places there are. */
@@ -22,7 +22,7 @@ export default async ({ fwb, again }) => {
       saved.length > 0 && toOthers(fwb),
       hasCloud && phone(fwb),
     ),
-    behindSsh.length > 0 && tunnels(fwb.serverInstall, behindSsh),
+    behindSsh.length > 0 && serversOverSsh(fwb.serverInstall, behindSsh, again),
     group(
       'Add a place',
       undefined,
@@ -41,6 +41,7 @@ export default async ({ fwb, again }) => {
         { about: 'It has bots and conversations of its own, as for work and for home.' },
       ),
     ),
+    await newServerOverSsh(fwb.serverInstall, again),
     await placeColor(fwb),
   ]
 }
@@ -61,32 +62,6 @@ const clouds = (account) =>
     account,
     ({ clouds = [] }) => clouds.map(({ name, status, teamId }) => [name, STATUS[status], teamId ? 'Team' : 'Cloud']),
     (all) => all.map(([name, status, kind]) => fact(name, status, kind)),
-  )
-
-const TUNNEL = {
-  connecting: 'Connecting…',
-  up: 'Connected',
-  noServer: 'Its computer is there, but the server doesn’t answer.',
-  down: 'Doesn’t answer. The app goes on trying.',
-}
-/** Why there is no connection. */
-const PROBLEMS = {
-  port: 'Another program on this computer is in the way. Close it, then connect again.',
-  hostKey: 'Its computer isn’t the one that you met before. If you know why, remove its old key from your known hosts.',
-  auth: 'Its computer doesn’t let you in with your SSH keys.',
-  resolve: 'Nobody knows its computer by the name in your SSH settings.',
-}
-const tunnels = ({ onTunnels, reconnect }, servers) =>
-  group(
-    'Over SSH',
-    undefined,
-    ...servers.map(({ id, name }) => {
-      const state = h('span', { role: 'status' })
-      hears(state, onTunnels, ({ [id]: { state: now, problem } = { state: 'connecting' } }) => {
-        state.textContent = PROBLEMS[problem] ?? TUNNEL[now]
-      })
-      return action(name, 'Connect again', () => reconnect(id).then(() => ''), { about: state })
-    }),
   )
 
 /** It finds the bots in My Cloud, which is there when this computer is off. */

@@ -66,18 +66,17 @@ export function choice(name, { about, options, value, change }) {
 }
 
 /** Something to type, and the button that sends it. `asked` is as `operation` has it, `main` as `action` does. */
-export const entry = (name, button, run, asked, { about, main } = {}) =>
-  h('div', { class: 'setting' }, (name || about) && named(name, about), operation(button, run, asked, { main }))
+export const entry = (name, button, run, asked, { about, main, more } = {}) =>
+  h('div', { class: 'setting' }, (name || about) && named(name, about), operation(button, run, asked, { main, more }))
 
 /**
  * A button that stands by itself and shows what came of it. `asked` names what the person fills in first: a label alone,
- * or a label with `type`, `value` or `options` (texts by their values).
+ * or a label with `type`, `value`, `suggestions` or `options` (texts by their values). `more` is the same for what few change.
  */
-export function operation(label, run, asked = {}, { main = false } = {}) {
+export function operation(label, run, asked = {}, { main = false, more } = {}) {
   const answer = h('output')
-  const fields = Object.entries(asked).map(([name, given]) =>
-    field(name, typeof given === 'string' ? { label: given } : given),
-  )
+  const fields = (all) =>
+    Object.entries(all).map(([name, given]) => field(name, typeof given === 'string' ? { label: given } : given))
   const button = h('button', { class: !main && 'quiet' }, label)
   const form = h(
     'form',
@@ -91,8 +90,9 @@ export function operation(label, run, asked = {}, { main = false } = {}) {
           for (const secret of form.querySelectorAll('[type=password]')) secret.value = ''
       },
     },
-    fields,
+    fields(asked),
     button,
+    more && h('details', {}, h('summary', {}, 'More'), h('div', {}, fields(more))),
     answer,
   )
   return form
@@ -160,7 +160,8 @@ export function live({ state, onState }, read, draw) {
   return now
 }
 
-function field(name, { label, options, value, type = 'text', placeholder }) {
+let lists = 0
+function field(name, { label, options, value, type = 'text', placeholder, suggestions = [] }) {
   const control = options
     ? h(
         'select',
@@ -168,6 +169,15 @@ function field(name, { label, options, value, type = 'text', placeholder }) {
         Object.entries(options).map(([code, text]) => h('option', { value: code, selected: code === value }, text)),
       )
     : h('input', { name, type, value, placeholder, autocomplete: 'off', dir: 'auto' })
+  if (suggestions.length) {
+    const list = h(
+      'datalist',
+      { id: `list-${++lists}` },
+      suggestions.map((one) => h('option', { value: one })),
+    )
+    control.setAttribute('list', list.id)
+    return h('label', {}, label, control, list)
+  }
   return h('label', {}, ...(type === 'checkbox' ? [control, label] : [label, control]))
 }
 
