@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { startWorld } from './support/world-app.ts'
@@ -21,6 +21,13 @@ test('a server is set up over SSH from Settings, is a place from then on, and le
 
   const places = () => page.run('fwb.environments.state().then(({ environments }) => environments.map(({ id }) => id))')
   const [id] = (await places()) as string[]
+  const [server] = attic.pids()
+  await page.run(`fwb.serverInstall.start({ target: 'attic' })`)
+  await page.run(`new Promise((done) => fwb.serverInstall.onState(({ status }) => status !== 'running' && done()))`)
+  const there = readFileSync(join(attic.home, '.marlzelk-server/port'), 'utf8').trim()
+  const list = await fetch(`http://127.0.0.1:${there}/api/auth/sessions`)
+  const { sessions } = (await list.json()) as { sessions: object[] }
+  assert.deepEqual([await places(), attic.pids(), sessions.length], [[id], [server], 1])
   page.run(`fwb.environments.switch('${id}')`).catch(() => {}) // Its page is gone before it answers.
   await pages.showing('Signed in as its owner')
   app.kill('SIGTERM')

@@ -85,16 +85,19 @@ const FAILURES = {
   checksum: 'Node.js couldn’t be fetched as its makers published it, so nothing was installed.',
   package: 'The server couldn’t be fetched.',
   newerMissing: 'A newer server was there, and no older one comes in its place.',
+  service: 'Its system couldn’t start the server.',
   rolledBack: 'The new version didn’t start. The one before runs again.',
   start: 'The server is installed, but doesn’t answer.',
   tunnel: 'The server runs, but there is no way to it.',
   itself: 'That is this very computer.',
   protected: 'Somebody runs this server who lets you in by a link alone. Connect to it by that.',
 }
-const wordsFor = (code) =>
-  FAILURES[code] ??
-  PROBLEMS[code.replace('ssh-', '')] ??
-  (code.startsWith('ssh-') ? 'It doesn’t answer.' : 'That didn’t work.')
+function wordsFor({ code, detail }) {
+  const [, problem] = /^ssh-(.*)/.exec(code) ?? []
+  const words = FAILURES[code] ?? (problem ? (PROBLEMS[problem] ?? 'It doesn’t answer.') : 'That didn’t work.')
+  // What a program said there; a single word is the app's own.
+  return [words, PROBLEMS[detail] ?? (/\s/.test(detail) && detail)].filter(Boolean).join('\n')
+}
 
 /** Sets a server up on another computer of the person's. The steps stand in place of the form while they go. */
 export async function newServerOverSsh({ hosts, start, cancel, onState }, again) {
@@ -128,22 +131,14 @@ export async function newServerOverSsh({ hosts, start, cancel, onState }, again)
   const ends = {
     idle: () => [form],
     running: () => [...steps, stop],
-    failed({ failure: { code, detail } }) {
-      if (code in REFUSALS) return [form]
-      const why = [wordsFor(code), detail].filter(Boolean).join('\n')
-      return [...steps, h('div', { class: 'setting' }, h('output', { class: 'trouble' }, why)), form]
+    failed({ failure }) {
+      if (failure.code in REFUSALS) return [form]
+      return [...steps, h('div', { class: 'setting' }, h('output', { class: 'trouble' }, wordsFor(failure))), form]
     },
-    done: ({ result: { name }, notes }) => [
-      fact(
-        name,
-        'Set up',
-        notes
-          .map((note) => NOTES[note])
-          .filter(Boolean)
-          .join(' '),
-      ),
-      form,
-    ],
+    done({ result: { name }, notes }) {
+      const words = notes.flatMap((note) => NOTES[note] ?? [])
+      return [fact(name, 'Set up', words.join(' ')), form]
+    },
   }
   let shown = 'idle'
   hears(rows, onState, (view) => {

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { isFolder, sshTarget } from './allowed.ts'
+import { readInput } from './install-input.ts'
 import { parseLine } from './script-lines.ts'
 import { serviceFile, serviceLayout, serviceNames } from './service-files.ts'
 import { preflightVerdict } from './verdict.ts'
@@ -21,6 +22,9 @@ test('only a name or a user at an address is somewhere to go, and only a folder 
   refused.host.push('host;rm', 'me@-p', 'me@', 'a'.repeat(200), 'me@host:22', '`id`', 'mini\nx')
   for (const [problem, all] of Object.entries(refused))
     for (const typed of all) assert.deepEqual(sshTarget(typed), { ok: false, problem }, String(typed))
+
+  assert.deepEqual(readInput('attic'), { target: '', name: '' })
+  assert.equal(readInput({ target: 'attic', port: '80' }).port, undefined)
 
   for (const folder of ['.marlzelk-server', 'apps/zelk', '..x']) assert.ok(isFolder(folder), folder)
   for (const folder of ['../x', '/abs', 'a/../b', 'a/..', 'a b', '$HOME', 'a;b', '', './a', 'a/', 'a\n'])

@@ -218,7 +218,8 @@ for (const shell of SHELLS) {
   test(`${shell}: nothing runs of a script that was cut off`, (t) => {
     const { run, at } = machine(t, shell)
     const script = uninstallScript({ removeData: true })
-    for (let end = 0; end < script.length - 14; end += 97) run(script.slice(0, end))
+    const ends = Array.from({ length: 12 }, (_, at) => Math.round((script.length * at) / 12))
+    for (const end of [...ends, script.lastIndexOf('exit 0')]) run(script.slice(0, end))
     assert.ok(existsSync(at('node')))
     assert.equal(run(script).isDone, true)
     assert.ok(!existsSync(at()))
