@@ -98,10 +98,10 @@ for (const shell of SHELLS) {
     for (const version of ['0.1.180', '0.1.181', '0.1.192', '0.1.199', '3.0.0-beta.1']) put(version, 3_000_000)
     symlinkSync('app/3.0.0-beta.1', at('current'))
     symlinkSync('app/0.1.192', at('previous'))
-    file(at('port'), '8801\n')
+    file(at('port'), '64999\n')
     const { facts, isDone, stderr } = run(preflightScript({ version: '0.1.199' }))
     const { installed, port, exec, running, user } = facts
-    assert.deepEqual([isDone, stderr, installed, port, exec, running], [true, '', '3.0.0-beta.1', '8801', 'yes', 'no'])
+    assert.deepEqual([isDone, stderr, installed, port, exec, running], [true, '', '3.0.0-beta.1', '64999', 'yes', 'no'])
     assert.ok(['5', '6'].includes(facts.reclaim_mb ?? '') && Number(facts.disk_mb) > 0 && user, JSON.stringify(facts))
     assert.equal(readdirSync(at('app')).length, 5)
     assert.ok(!existsSync(at('.exec-check')))
