@@ -119,7 +119,7 @@ export async function newServerOverSsh({ hosts, start, cancel, onState }, again)
         name: 'What you call it',
         folder: { label: 'Folder there', value: '.marlzelk-server' },
         port: { label: 'Port there', value: '8799', type: 'number' },
-        sshPort: { label: 'Port for SSH', placeholder: 'As in your SSH settings', type: 'number' },
+        sshPort: { label: 'Port for SSH', placeholder: 'As usual', type: 'number' },
       },
     },
   )
