@@ -158,6 +158,29 @@ test('a dropped tunnel is tried again, at ever longer intervals, and is down unt
   assert.deepEqual(state(), { state: 'connecting' }, 'an earlier connection has no say')
 })
 
+test('whoever goes to a server that was away gets there as soon as it is back, not with the next try', async () => {
+  const { tunnels, clock, started, latest, state, answer } = madeUp()
+  tunnels.sync([entry()])
+  for (const wait of [2_000, 5_000, 15_000, 30_000]) {
+    await latest().ends('connect: No route to host')
+    await clock.pass(wait)
+  }
+  await latest().ends('connect: No route to host')
+  const before = started.length
+  const first = tunnels.ready('garage', 10_000)
+  assert.equal(started.length, before + 1)
+  await latest().ends('connect: No route to host')
+  await clock.pass(2_000)
+  await latest().says(...listens)
+  await clock.pass(8_000)
+  assert.deepEqual([started.length, await first], [before + 2, false])
+
+  await clock.pass(15_000)
+  assert.deepEqual(state(), { state: 'noServer' })
+  answer(server())
+  assert.equal(await tunnels.ready('garage', 1_000), true)
+})
+
 test('a full disk keeps no tunnel closed for good', async () => {
   const { tunnels, clock, latest, state, answer, fillDisk } = madeUp()
   answer(server())

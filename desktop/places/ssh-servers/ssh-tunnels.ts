@@ -204,6 +204,15 @@ export function createSshTunnels({
     happened(tunnel, isThere ? 'answer' : isLong ? 'long silence' : 'silence')
   }
 
+  /** The person wants to go there now, and the next try may be a minute away. */
+  function hurry(tunnel: Tunnel) {
+    if (tunnel.phase === 'silent') void askServer(tunnel)
+    if (tunnel.phase !== 'dropped') return
+    tunnel.callOff()
+    tunnel.attempts = 0
+    happened(tunnel, 'time to retry')
+  }
+
   function add(id: string, ssh: SshRecord, held: boolean) {
     stop(id)
     const tunnel: Tunnel = {
@@ -261,6 +270,7 @@ export function createSshTunnels({
     ready(id: string, ms = READY_MS): Promise<boolean> {
       const tunnel = tunnels.get(id)
       if (!tunnel || tunnel.view.state === 'up') return Promise.resolve(tunnel !== undefined)
+      hurry(tunnel)
       return new Promise((done) => {
         const answer = (isUp: boolean) => {
           callOff()
