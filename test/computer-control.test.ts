@@ -48,6 +48,18 @@ test('the person lets bots use the screen; they see and type there, also after a
   await until('Lending', () => page.run(`Boolean(document.querySelector('[data-to="/settings/lending"]'))`))
   await open('/settings/lending')
   await shows('Apps and screen')
+  const thoughtBetter = await page.run(`import('/shared/controls.js').then(async ({ toggle }) => {
+    const answers = []
+    const row = toggle('', { read: async () => false, change: () => new Promise((answer) => answers.push(answer)) })
+    document.body.append(row)
+    const box = row.querySelector('input')
+    for (const _ of 'ab') box.click()
+    for (const [at, on] of [[1, false], [0, true]]) await answers[at](on)
+    await new Promise((next) => setTimeout(next))
+    row.remove()
+    return box.checked
+  })`)
+  assert.equal(thoughtBetter, false, 'a late answer to an earlier click turns no switch back')
   await turn()
   await shows('Ready')
   for (const name of ['cua-connection.json', 'cua-local-control.json'])

@@ -36,15 +36,19 @@ export function toggle(name, { about, read, change }) {
   const answer = h('output')
   const title = named(name, about)
   const box = h('input', { type: 'checkbox', role: 'switch', 'aria-labelledby': title.id, onchange: turn })
+  let turns = 0
   async function turn() {
+    const own = ++turns
     const { value, trouble } = await attempt(() => change(box.checked))
+    // Turned again meanwhile, it shows what came of that.
+    if (own !== turns) return
     // What was refused stands as before.
     if (trouble) box.checked = !box.checked
     if (typeof value === 'boolean') box.checked = value
     say(answer, { value: '', trouble })
   }
   attempt(read).then(({ value }) => {
-    box.checked = value === true
+    if (!turns) box.checked = value === true
   })
   return h('label', { class: 'setting' }, title, box, answer)
 }
