@@ -35,8 +35,10 @@ test('a server behind SSH opens like any other, also after a killed app and a cu
   assert.equal(tunnels().length, 1)
   await garage.line.stop()
   await until('the end of the way', () => page.run(`fetch('/api/bots').then(() => false, () => true)`))
+  await page.run(`document.querySelector('[data-to="/settings"]').click()`)
   await garage.line.start()
   await until('the way', () => page.run(`fetch('/api/bots').then(({ ok }) => ok, () => false)`))
+  await until('what was asked for meanwhile', () => page.run(`document.body.innerText.includes('Back to your team')`))
   app.kill('SIGTERM')
   await app.ended
   assert.deepEqual(tunnels(), [])

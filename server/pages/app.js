@@ -1,7 +1,7 @@
 import { BOTS, createChats } from './chat/chats.js'
 import { showLook, standBesideRail } from './shared/beside-rail.js'
 import { h, own } from './shared/elements.js'
-import { follows, go } from './shared/route.js'
+import { follows, go, showMissing } from './shared/route.js'
 import { ask, follow } from './shared/server.js'
 
 /** The app's page: the bots, or the sections of Settings, on the left, and what was chosen there beside them. */
@@ -34,7 +34,9 @@ follow({
   heard: chats.heard,
   connected(yes) {
     offline.textContent = yes ? '' : 'Not connected. What you write is kept and sent later.'
-    if (yes) chats.connected()
+    if (!yes) return
+    chats.connected()
+    showMissing()
   },
 })
 

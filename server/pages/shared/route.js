@@ -1,8 +1,18 @@
 let show = () => {}
+/** What the address names couldn't be loaded. */
+let isMissing = false
 
 /** Calls this with the parts of the address now, and whenever it changes. */
 export function follows(run) {
-  show = () => run(location.pathname.split('/').filter(Boolean).map(decodeURIComponent))
+  show = async () => {
+    try {
+      await run(location.pathname.split('/').filter(Boolean).map(decodeURIComponent))
+      isMissing = false
+    } catch (error) {
+      isMissing = true
+      throw error
+    }
+  }
   addEventListener('popstate', show)
   // Buttons, not links: over the page, the engine would show where a link leads.
   addEventListener('click', ({ target }) => {
@@ -11,6 +21,9 @@ export function follows(run) {
   })
   show()
 }
+
+/** For a page whose server answers again. */
+export const showMissing = () => isMissing && show()
 
 /** Opens another address of the page. `instead`: there is no way back to the one before. */
 export function go(path, { instead = false } = {}) {
