@@ -122,6 +122,24 @@ test('taps, swipes, keys and texts arrive as the phone’s own words', async () 
   assert.deepEqual(runs, [])
 })
 
+test('what is written quickly arrives in its order, also after a refusal', async () => {
+  const arrived: string[] = []
+  const phone = createAndroidDeviceController({
+    findAdb: () => adb,
+    env: {},
+    clock,
+    async run(_, args) {
+      if (args[0] === 'devices') return Buffer.from(listing)
+      const text = args.at(-1) as string
+      await new Promise((next) => setTimeout(next, text === 'first' ? 20 : 0))
+      arrived.push(text)
+      return Buffer.alloc(0)
+    },
+  })
+  await Promise.allSettled(['first', 'rm;x', 'second'].map((text) => phone.input('PX1', { type: 'text', text })))
+  assert.deepEqual(arrived, ['first', 'second'])
+})
+
 test('why a phone can’t be used comes before what is wrong with the wish', async () => {
   const phone = phoneWith()
   for (const [serial, message] of [

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { type Clock, realClock } from '../../ground/clock.ts'
-import { reasonOf } from '../../ground/steps.ts'
+import { reasonOf, succeeds } from '../../ground/steps.ts'
 import { type AndroidDevice, isPhoneTransport, parseAdbDevices } from './adb-devices.ts'
 import { phoneInput } from './phone-input.ts'
 
@@ -45,6 +45,8 @@ export function createAndroidDeviceController({
   clock?: Clock
 }) {
   let last: { readonly status: AndroidStatus; readonly at: number } | undefined
+  /** What the person does there happens in their order, however long each takes. */
+  let inputs: Promise<unknown> = Promise.resolve()
 
   return {
     status,
@@ -57,10 +59,16 @@ export function createAndroidDeviceController({
       return { serial: device.serial, dataUrl: `data:image/png;base64,${png.toString('base64')}` }
     },
 
-    async input(serial: unknown, payload: unknown): Promise<void> {
-      const device = await ready(serial)
-      await run(device.adb, ['-s', device.serial, 'shell', 'input', ...phoneInput(payload)], RUN_MS)
+    input(serial: unknown, payload: unknown): Promise<void> {
+      const sent = inputs.then(() => send(serial, payload))
+      inputs = succeeds(sent)
+      return sent
     },
+  }
+
+  async function send(serial: unknown, payload: unknown) {
+    const device = await ready(serial)
+    await run(device.adb, ['-s', device.serial, 'shell', 'input', ...phoneInput(payload)], RUN_MS)
   }
 
   async function status({ fresh = false } = {}): Promise<AndroidStatus> {

@@ -92,7 +92,10 @@ export function phoneBeside({ hide }) {
         class: 'deeds',
         async onsubmit(event) {
           event.preventDefault()
-          if (text.value && (await send({ type: 'text', text: text.value }))) text.value = ''
+          const { value } = text
+          // Whoever writes on meanwhile keeps that.
+          text.value = ''
+          if (value && !(await send({ type: 'text', text: value }))) text.value ||= value
         },
       },
       text,
