@@ -36,7 +36,11 @@ test('the person lets bots use the screen; they see and type there, also after a
   const shows = (text: string) =>
     until(`"${text}"`, async () => String(await page.run('document.querySelector("main").innerText')).includes(text))
   const open = (to: string) => page.run(`document.querySelector('[data-to="${to}"]').click()`)
-  const turn = () => page.run(`document.querySelector('[role=switch]').click()`)
+  const turn = () =>
+    page.run(`{
+      const rows = [...document.querySelectorAll('label')]
+      rows.find((row) => row.textContent.startsWith('Let bots use them')).querySelector('[role=switch]').click()
+    }`)
   const say = (text: string) =>
     page.run(`(() => {
       const field = document.querySelector('.composer textarea')
