@@ -81,6 +81,7 @@ async function runLaunch(areas: Areas) {
     { name: 'links between bots', run: moves.links.start },
     { name: 'shared folders', run: filesSync.start },
     { name: 'Clouds on offer', run: app.buying.offers.readBrand },
+    { name: 'e-mails about updates', run: () => void app.updatesConsent.start() },
     { name: 'computer control', run: () => void areas.computerControl.start() },
     { name: 'launchers of saved apps', run: areas.savedApps.renewLaunchers },
   ]

@@ -5,11 +5,15 @@ import { accountFullName } from '../app/native/account-name.ts'
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import { drawCalmly, relabelDesktop } from '../app/preferences/desktop-text.ts'
 import { installPreferenceChannels } from '../app/preferences/preferences-channels.ts'
+import { installConsentChannels } from '../app/updates/consent-channels.ts'
+import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import { onFirstUse } from '../ground/first-use.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
-import { runSteps } from '../ground/steps.ts'
+import { runSteps, succeeds } from '../ground/steps.ts'
 import { deskTexts } from '../ground/words/desk-texts.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
+import type { Account } from './account.ts'
 import type { wireMainWindow } from './main-window.ts'
 import type { wireMenus } from './menus.ts'
 import type { wireNative } from './native.ts'
@@ -24,6 +28,7 @@ export function wirePreferences({
   mainWindow,
   appWindows,
   senders,
+  account,
   native,
   menu,
   lending,
@@ -40,6 +45,7 @@ export function wirePreferences({
   mainWindow: ReturnType<typeof wireMainWindow>
   appWindows: AppWindows
   senders: ReturnType<typeof wireSenders>
+  account: Account
   native: ReturnType<typeof wireNative>
   menu: ReturnType<typeof wireMenus>
   /** Has words of its own in the tray. */
@@ -78,6 +84,31 @@ export function wirePreferences({
     log,
   })
 
-  /** Puts the words of this launch's language on whatever has some. */
-  return { relabel }
+  const consent = onFirstUse(async () => {
+    const { createUpdatesConsent } = await import('../app/updates/consent.ts')
+    return createUpdatesConsent({ prefs: preferences, account: account.client, available: cloudOffered })
+  })
+  installConsentChannels({
+    hub: shell.hub,
+    pageKind: senders.pageKind,
+    async consent() {
+      // Whoever is signed in may have answered on another computer.
+      if (account.allowed()) await account.opened()
+      await account.restoring()
+      return consent.open()
+    },
+  })
+
+  return {
+    /** Puts the words of this launch's language on whatever has some. */
+    relabel,
+    updatesConsent: {
+      /** Sends what the service couldn't be told before, once it is known who is signed in. */
+      async start() {
+        await account.signIns()
+        await succeeds(consent.open().then(({ sync }) => sync()))
+      },
+      accountChanged: (state: CloudAccountState) => consent.opened()?.accountChanged(state),
+    },
+  }
 }

@@ -42,6 +42,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'ready Cloud', run: () => areas.app.buying.tellReady(state) },
         { name: 'bots of all places', run: areas.together.scopeChanged },
         { name: 'teams', run: () => areas.teams.changed(state) },
+        { name: 'e-mails about updates', run: () => areas.app.updatesConsent.accountChanged(state) },
         { name: 'moves', run: areas.moves.accountChanged },
         { name: 'shared folders', run: areas.filesSync.accountChanged },
         { name: 'page', run: () => tellThisComputer(areas.mainWindow.current(), 'cloud-account:state-changed', state) },

@@ -4,9 +4,11 @@ import { cleanEmail } from '../../ground/clean-email.ts'
 export const UPDATES_CONSENT_STATUSES = Object.freeze(['opted_in', 'declined', 'withdrawn'] as const)
 export type UpdatesConsentStatus = (typeof UPDATES_CONSENT_STATUSES)[number]
 
+export const statusForm = v.picklist(UPDATES_CONSENT_STATUSES)
+export const versionForm = v.pipe(v.string(), v.regex(/^[a-z0-9][a-z0-9.-]{0,39}$/))
 const answer = {
-  status: v.picklist(UPDATES_CONSENT_STATUSES),
-  version: v.pipe(v.string(), v.regex(/^[a-z0-9][a-z0-9.-]{0,39}$/)),
+  status: statusForm,
+  version: versionForm,
   at: v.pipe(v.number(), v.safeInteger(), v.minValue(1)),
 }
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused here

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
 import { digest } from '../accounts.ts'
@@ -23,7 +24,7 @@ const withoutAccount = v.union([
 ])
 
 /** Who wants news of the product by e-mail. */
-export const rows: Rows<Hosted> = ({ accounts, store, random }) => {
+export const rows: Rows<Hosted> = ({ accounts, store }) => {
   const consents = store.records<Consent>('consent')
   const consentOf = (account: string) => {
     const { status, textVersion } = consents.get(account) ?? {}
@@ -55,8 +56,9 @@ export const rows: Rows<Hosted> = ({ accounts, store, random }) => {
           const known = consents.change(digest(body.receipt), { status: body.status })
           return known ? { ok: true } : refused(404, 'unknown_receipt')
         }
-        const receipt = random.secret()
-        const { email, status, textVersion } = body
+        const { email, status, textVersion, installId } = body
+        // Whoever asks again gets no second one, of which only the last would be known there.
+        const receipt = createHash('sha256').update(`${installId} ${email}`).digest('base64url')
         consents.put({ id: digest(receipt), email, status, textVersion })
         return { receipt }
       },

@@ -39,7 +39,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     }
     changeBot({ bot: bots.find((one) => one.id === id), changed })
   }
-  const { accountSheet, browserPane, cloudSendPage, localApps, placesTogether, twoPlaces, workspaces } =
+  const { accountSheet, browserPane, cloudSendPage, localApps, placesTogether, twoPlaces, updatesConsent, workspaces } =
     globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')
   // The page of anybody's server learns nothing of the places: the desktop's own menu shows them.
@@ -52,10 +52,18 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     const what = 'The disk damaged some of what is kept here. All that could be read is back. The damaged file is kept:'
     told.append(h('div', { role: 'status' }, h('p', {}, `${what} `, own(damagedFile))))
   }
-  if (workspaces) import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb)))
-  if (cloudSendPage) import('./move-line.js').then(({ moveLine }) => told.append(moveLine(globalThis.fwb)))
-  if (atHome && twoPlaces)
-    import('./together-line.js').then(({ togetherLine }) => told.append(togetherLine(globalThis.fwb)))
+  const lines = [
+    workspaces && import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb))),
+    cloudSendPage && import('./move-line.js').then(({ moveLine }) => told.append(moveLine(globalThis.fwb))),
+    atHome &&
+      twoPlaces &&
+      import('./together-line.js').then(({ togetherLine }) => told.append(togetherLine(globalThis.fwb))),
+  ]
+  // It can wait until there is nothing else to say.
+  if (atHome && updatesConsent)
+    Promise.allSettled(lines)
+      .then(() => import('./update-emails-line.js'))
+      .then(({ updateEmailsLine }) => told.append(updateEmailsLine(globalThis.fwb)))
   const others = h('nav', { 'aria-label': 'Bots in other places' })
   const markOpen = () => {
     for (const button of others.querySelectorAll('[data-to]'))

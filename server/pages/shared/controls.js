@@ -39,12 +39,14 @@ export function toggle(name, { about, read, change }) {
   let turns = 0
   async function turn() {
     const own = ++turns
+    const keepKeyboard = keyboardAt(box)
     const { value, trouble } = await attempt(() => change(box.checked))
     // Turned again meanwhile, it shows what came of that.
     if (own !== turns) return
     // What was refused stands as before.
     if (trouble) box.checked = !box.checked
     if (typeof value === 'boolean') box.checked = value
+    keepKeyboard()
     say(answer, { value: '', trouble })
   }
   attempt(read).then(({ value }) => {
@@ -118,16 +120,24 @@ async function tell(answer, control, run) {
   const answered = attempt(async () => spoken(await run()))
   // What came of the time before is no news any more.
   say(answer, { value: '' })
-  const hadKeyboard = control === document.activeElement
-  const rows = control.closest('.rows')
+  const keepKeyboard = keyboardAt(control)
   control.disabled = true
   const came = await answered
   control.disabled = false
-  // Its row can have gone with what it did. The last one of a group does the least by accident.
-  const next = control.isConnected ? control : [...(rows?.querySelectorAll('button, input, select') ?? [])].at(-1)
-  if (hadKeyboard && document.activeElement === document.body) next?.focus()
+  keepKeyboard()
   say(answer, came)
   return !came.trouble
+}
+
+/** Notes whether the keyboard is at a control. Answers what brings it back there, once that did its work. */
+function keyboardAt(control) {
+  const hadKeyboard = control === document.activeElement
+  const rows = control.closest('.rows')
+  return () => {
+    // Its row can have gone with what it did. The last one of a group does the least by accident.
+    const next = control.isConnected ? control : [...(rows?.querySelectorAll('button, input, select') ?? [])].at(-1)
+    if (hadKeyboard && document.activeElement === document.body) next?.focus()
+  }
 }
 
 function say(output, { value, trouble }) {
