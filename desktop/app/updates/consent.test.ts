@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import { createDesktopPrefs } from '../preferences/desktop-prefs.ts'
+import type { PageKindOf } from '../preferences/page-kinds.ts'
 import { createUpdatesConsent, UPDATES_CONSENT_VERSION as version } from './consent.ts'
+import { installConsentChannels } from './consent-channels.ts'
 import type { UpdatesConsentStatus } from './consent-record.ts'
 import type { ConsentClient } from './consent-sending.ts'
 
@@ -130,32 +133,20 @@ test('a Yes by e-mail alone reaches the service once it answers, and can be take
 })
 const sync = (one: ReturnType<World['launch']>) => one.sync().catch(() => {})
 
+const overtakenBy =
+  (choice: object) =>
+  async ({ launch, hold }: World) => {
+    const one = launch()
+    const first = hold('yes')
+    const both = [one.choose(yes(a)), settle().then(() => one.choose(choice))]
+    await settle()
+    first.release()
+    await Promise.all(both)
+  }
 /** Each: what the person does, what the service is asked, and who gets e-mails in the end. */
 const crossings: Record<string, [does: (world: World) => Promise<unknown>, asks: string[], listed: string[]]> = {
-  'another address while the first is on its way': [
-    async ({ launch, hold }) => {
-      const one = launch()
-      const first = hold('yes')
-      const both = [one.choose(yes(a)), settle().then(() => one.choose(yes(b)))]
-      await settle()
-      first.release()
-      await Promise.all(both)
-    },
-    [`yes ${a}`, `no ${a}`, `yes ${b}`],
-    [b],
-  ],
-  'taken back while it is on its way': [
-    async ({ launch, hold }) => {
-      const one = launch()
-      const first = hold('yes')
-      const both = [one.choose(yes(a)), settle().then(() => one.choose(no))]
-      await settle()
-      first.release()
-      await Promise.all(both)
-    },
-    [`yes ${a}`, `no ${a}`],
-    [],
-  ],
+  'another address while the first is on its way': [overtakenBy(yes(b)), [`yes ${a}`, `no ${a}`, `yes ${b}`], [b]],
+  'taken back while it is on its way': [overtakenBy(no), [`yes ${a}`, `no ${a}`], []],
   'away from an address and back while it is sent again': [
     async ({ launch, hold }) => {
       const one = launch()
@@ -339,4 +330,22 @@ test('an answer isn’t sent for whoever signs in while an earlier one is withdr
   signIn('ana')
   await one.state()
   assert.equal(answers.ana?.status, 'declined')
+})
+
+test('this computer’s page and My Cloud’s may ask and answer, and no other server’s', async () => {
+  const { launch } = await madeUp()
+  const { shell, inside, openPage } = createMemoryShell()
+  const [local, cloud, server] = await Promise.all(
+    ['local', 'cloud', 'server'].map((at) => openPage(`https://${at}.example/`)),
+  )
+  assert.ok(local && cloud && server)
+  const pageKind: PageKindOf = ({ page }) => (page === local ? 'local' : page === cloud ? 'cloud' : 'server')
+  const consent = launch()
+  installConsentChannels({ hub: shell.hub, pageKind, consent: async () => consent })
+  await inside(cloud).call('updates-consent:choose', { status: 'declined' })
+  assert.equal(Object(await inside(local).call('updates-consent:state')).status, 'declined')
+  for (const channel of ['updates-consent:state', 'updates-consent:choose'])
+    await assert.rejects(inside(server).call(channel, yes()), {
+      message: new RegExp(`${channel} is only available in this app's window`),
+    })
 })
