@@ -112,6 +112,24 @@ test('the person’s word on missing files counts once, also after a restart, an
   await files.close()
 })
 
+test('a new folder where a moved one was has a copy of its own', async (t) => {
+  const { open, put, home, copyOf, filesIn } = await computer(t)
+  const files = open()
+  const moved: string[] = []
+  for (const year of ['2024', '2025', '2026']) {
+    put('Taxes/bill.txt', year)
+    const { id = '' } = (await files.share(join(home, 'Taxes'))).shared.at(-1) ?? {}
+    renameSync(join(home, 'Taxes'), join(home, year))
+    await files.relocate(id, join(home, year))
+    moved.push(id)
+  }
+  assert.deepEqual(
+    moved.map((id) => filesIn(copyOf(id))),
+    [{ 'bill.txt': '2024' }, { 'bill.txt': '2025' }, { 'bill.txt': '2026' }],
+  )
+  await files.close()
+})
+
 test('My Cloud can lose a copy, refuse a removal, sleep, or be another one', async (t) => {
   const { open, put, home, copies, cloud, site, power, said, world, fetch } = await computer(t)
   put('Project/a.txt')

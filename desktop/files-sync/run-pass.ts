@@ -1,3 +1,4 @@
+import { sep } from 'node:path'
 import { CloudAsleepError, type CloudPowerGate } from '../cloud/clouds/power-gate.ts'
 import type { Log } from '../ground/log.ts'
 import type { Fetch } from '../ground/requests.ts'
@@ -122,7 +123,7 @@ export function createRunPass(needs: Needs) {
     async function register({ key, id: former, pcPath, name, lentId }: CloudFilesEntry) {
       const { computerId } = settings.current()
       const about = { computerId, computerName: needs.hostname, pcPath, name, ...(lentId && { lent: true }) }
-      const registered = await client.register(about)
+      const registered = await registerAlone(key, about)
       if (former !== null && former !== registered.id) await disk.ask('forget', former)
       const { unregister } = settings.current()
       if (settings.entry(key)) {
@@ -133,6 +134,19 @@ export function createRunPass(needs: Needs) {
         settings.change({ unregister: [...unregister, registered.id] })
       }
       return registered
+    }
+
+    /**
+     * My Cloud knows a folder by its path. Where one lay before it was moved, there can be another by now, and neither may
+     * get into the other's copy: another spelling of the path tells them apart.
+     */
+    async function registerAlone(key: string, about: { readonly pcPath: string }) {
+      const others = settings.current().shared.filter((other) => other.key !== key)
+      for (let tries = 0, { pcPath } = about; tries <= others.length; tries += 1, pcPath += `${sep}.`) {
+        const registered = await client.register({ ...about, pcPath })
+        if (!others.some(({ id }) => id === registered.id)) return registered
+      }
+      throw new Error('My Cloud takes this folder for another one that is shared.')
     }
 
     async function fetchOutputs() {
