@@ -45,6 +45,15 @@ interface Needs {
   readonly goesOn: () => boolean
 }
 
+export function noteFailure(
+  { state, folderId, result }: Pick<Needs, 'state' | 'folderId' | 'result'>,
+  path: string,
+  message: string,
+) {
+  const count = state.failed(folderId, path, message)
+  if (count >= TOLD_AT) result.problem ??= `${path}: ${message}`
+}
+
 /** Does what a plan says, two files at a time. One that fails keeps no other back, unless My Cloud itself is out of reach. */
 export async function carryOut<Action extends { readonly path: string }>(
   actions: readonly Action[],
@@ -69,9 +78,7 @@ export async function carryOut<Action extends { readonly path: string }>(
           stopped = true
           throw error
         }
-        const message = (error as Error).message || String(error)
-        const count = state.failed(folderId, action.path, message)
-        if (count >= TOLD_AT) result.problem ??= `${action.path}: ${message}`
+        noteFailure({ state, folderId, result }, action.path, (error as Error).message || String(error))
       }
     }
   }

@@ -82,6 +82,7 @@ test('only what changed is read, once nobody writes to it any more', async (t) =
   put('Report.docx')
   put('~$port.docx')
   put('being-written.log')
+  put('closed.db')
   const base = new Map([
     ['known.txt', { sha256: 'known', size: known.size, mtimeMs: known.mtimeMs }],
     ['touched.txt', { sha256: 'old', size: touched.size, mtimeMs: touched.mtimeMs - 1 }],
@@ -93,22 +94,23 @@ test('only what changed is read, once nobody writes to it any more', async (t) =
       async hash(file) {
         read.push(file.slice(folder.length + 1))
         if (file.endsWith('.log')) writeFileSync(file, 'more')
+        if (file.endsWith('.db')) throw new Error('another program has it')
         return 'new'
       },
     })
   const scan = await look(now)
-  assert.deepEqual(read, ['being-written.log', 'touched.txt'])
+  assert.deepEqual(read, ['being-written.log', 'closed.db', 'touched.txt'])
   const settled = [...scan.entries].flatMap(([path, entry]) => ('sha256' in entry ? [[path, entry.sha256]] : []))
   assert.deepEqual(settled, [
     ['known.txt', 'known'],
     ['touched.txt', 'new'],
   ])
-  assert.equal(scan.waiting, 4)
+  assert.deepEqual([scan.waiting, [...scan.unreadable]], [5, ['closed.db']])
   assert.ok(Number(scan.againInMs) > 0 && Number(scan.againInMs) <= 1_500, `${scan.againInMs}`)
 
   read.length = 0
   await look(now + 10_000)
-  assert.deepEqual(read, ['being-written.log', 'photo.jpg', 'touched.txt', 'young.txt'])
+  assert.deepEqual(read, ['being-written.log', 'closed.db', 'photo.jpg', 'touched.txt', 'young.txt'])
   // Somebody set the clock back, and everything seems to come from the future.
   read.length = 0
   await look(now - 86_400_000)

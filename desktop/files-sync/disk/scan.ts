@@ -26,6 +26,8 @@ export interface Scan {
   readonly temps: readonly { readonly file: string; readonly mtimeMs: number; readonly landed: boolean }[]
   /** Links to folders. All that was known below one still counts as there. */
   readonly keptDirs: readonly string[]
+  /** Files and folders that are there and can't be read, also for a name that is no text. */
+  readonly unreadable: ReadonlySet<string>
   /** How many files have changed and can't be read before a later pass. */
   readonly waiting: number
   /** When the first of those that were just changed can have been written to its end. */
@@ -44,6 +46,8 @@ interface Found extends Pick<Stats, 'size' | 'mtimeMs' | 'ctimeMs'> {
 /** Where an office program writes who has "Report.docx" open: in "~$port.docx". */
 const OWNER = /^~\$(.+)$/s
 const PART_BYTES = 2 ** 20
+/** Stands for what is no text in a name, such as one from an old computer. By the name with this sign, nothing is found. */
+const NO_TEXT = '\ufffd'
 
 /**
  * Lists a folder by synchronous calls, which take a twentieth of the time: only for a process of its own. What is known
@@ -66,7 +70,7 @@ export async function scanPc(
     listed?: (folders: readonly string[]) => void
   } = {},
 ): Promise<Scan> {
-  const { found, entries, folders, ...others } = walk(folder)
+  const { found, entries, folders, unreadable, ...others } = walk(folder)
   listed(folders)
   const pause = createPauses()
   const end = performance.now() + hashMs
@@ -95,10 +99,11 @@ export async function scanPc(
       const after = lstatSync(file, { throwIfNoEntry: false })
       if (!after?.isFile() || after.size !== size || after.mtimeMs !== mtimeMs) later(QUIET_MS)
       else if (sha256) entries.set(path, { sha256, size, mtimeMs, file })
+      else unreadable.add(path)
     }
     await pause()
   }
-  return { entries, ...others, waiting, againInMs, cutShort }
+  return { entries, ...others, unreadable, waiting: waiting + unreadable.size, againInMs, cutShort }
 }
 
 /**
@@ -116,8 +121,9 @@ function walk(root: string) {
   const temps: { file: string; mtimeMs: number; landed: boolean }[] = []
   const keptDirs: string[] = []
   const folders: string[] = []
+  const unreadable = new Set<string>()
   enter(root, '')
-  return { found, entries, temps, keptDirs, folders }
+  return { found, entries, temps, keptDirs, folders, unreadable }
 
   function enter(folder: string, above: string) {
     const there = list(folder)
@@ -135,6 +141,11 @@ function walk(root: string) {
       }
       const path = above + name.normalize('NFC')
       if (skipped(name, entry.isDirectory()) || !validWirePath(path)) continue
+      if (name.includes(NO_TEXT) && !lstatSync(file, { throwIfNoEntry: false })) {
+        unreadable.add(path)
+        entries.set(path, { unsettled: true })
+        continue
+      }
       const other = spelled.get(path)
       if (other !== undefined)
         throw new Error(

@@ -71,6 +71,25 @@ test('a folder goes to My Cloud once, and what the person wrote wins over what a
   assert.deepEqual(there(), { ...others, 'bot-made.md': 'a bot’s', 'notes/Plan.md': plan })
 })
 
+test('a file that can’t be read keeps no other back, and never counts as sent', async (t) => {
+  const { put, pass, there, local } = await sharedFolder(t)
+  put('plan.md')
+  // "é" and "è" as old computers wrote them.
+  for (const letter of [0xe9, 0xe8])
+    writeFileSync(Buffer.concat([Buffer.from(`${local}/caf`), Buffer.from([letter])]), 'a menu')
+  const results = [await pass(), await pass(), await pass()]
+  assert.deepEqual(
+    results.map(({ status, done }) => [status, done]),
+    [
+      ['copying', 1],
+      ['copying', 1],
+      ['problem', 1],
+    ],
+  )
+  assert.equal(results[2]?.problem, 'caf\ufffd: It can’t be read.')
+  assert.deepEqual(there(), { 'plan.md': 'plan.md' })
+})
+
 test('files that are gone at once stay at My Cloud until the person has said so, for just those', async (t) => {
   const { put, pass, there, remove } = await sharedFolder(t)
   const names = Array.from({ length: 40 }, (_, at) => `${at}.txt`)

@@ -1,6 +1,6 @@
 import { whatIsAt } from '../landing.ts'
 import { notUnderstood } from '../sync-client.ts'
-import { carryOut, type FolderPassResult, newResult, settleStatus } from './carry-out.ts'
+import { carryOut, type FolderPassResult, newResult, noteFailure, settleStatus } from './carry-out.ts'
 import { type Delete, planShare, type Upload } from './plan.ts'
 import { cloudFiles, type FolderPass, scanFolder } from './read-both-sides.ts'
 
@@ -42,6 +42,9 @@ export async function shareFolder(pass: SharePass): Promise<FolderPassResult> {
   progress(result)
 
   const needs = { state, folderId, result, goesOn }
+  state.atOnce(() => {
+    for (const path of scan.unreadable) noteFailure(needs, path, 'It can’t be read.')
+  })
   /** Noted together, since each note waits for the disk. Where they are lost, both sides are found to be alike. */
   const sent: Upload[] = []
   const noteSent = () =>
