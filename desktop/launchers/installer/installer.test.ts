@@ -208,7 +208,12 @@ test('a list that can’t be read now is not written over; a damaged one begins 
 test('where the desktop app was moved, its launchers start it all the same', async (t) => {
   const { install, start, system, desktop } = computer(t, 'linux')
   await install(a, 'Notes', true)
+  await install(b, 'Budget')
   const moved = start('/new place/app')
+  const inTheWay = join(desktop, `Notes.desktop.${process.pid}.tmp`)
+  mkdirSync(inTheWay)
+  assert.deepEqual(await moved.refreshTargets(), [b], 'one that can’t be written keeps no other back')
+  rmSync(inTheWay, { recursive: true })
   assert.deepEqual([await moved.refreshTargets(), await moved.refreshTargets()], [[a], []])
   for (const [path, mode] of [
     [join(system.folder, system.fileOf?.(a) ?? ''), 0o644],

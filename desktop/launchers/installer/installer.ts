@@ -208,14 +208,26 @@ export function createAppInstaller(needs: Needs) {
         const apps = installed.read()
         const stale = entriesOf(apps).filter(([, app]) => app.target !== target)
         const desktop = stale.some(([, app]) => itemsOf(app).length > 0) ? await findDesktop() : undefined
-        for (const [id, app] of stale)
-          for (const file of app.files)
-            if (file.kind !== 'icon' && isInPlace(file.path, desktop) && (await isOwn(id, file)))
-              await system.write(file.path, { ...launcherFor(id, app), onDesktop: file.desktop === true })
-        const renewed = stale.map(([id, app]) => [id, { ...app, target }] as const)
+        const renewed: [string, InstalledApp][] = []
+        for (const [id, app] of stale) if (await renew(id, app, desktop)) renewed.push([id, { ...app, target }])
         if (renewed.length > 0) installed.write({ ...apps, ...Object.fromEntries(renewed) })
         return renewed.map(([id]) => id)
       }),
+  }
+
+  /** False where one can't be written now: the others don't wait for it, and the next start tries again. */
+  async function renew(id: string, app: InstalledApp, desktop: string | undefined): Promise<boolean> {
+    let isWhole = true
+    for (const file of app.files) {
+      if (file.kind === 'icon' || !isInPlace(file.path, desktop) || !(await isOwn(id, file))) continue
+      try {
+        await system.write(file.path, { ...launcherFor(id, app), onDesktop: file.desktop === true })
+      } catch (error) {
+        log(`${file.path} starts the app where it was before: ${reasonOf(error)}`)
+        isWhole = false
+      }
+    }
+    return isWhole
   }
 
   async function writeLauncher(
