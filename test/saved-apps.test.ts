@@ -20,7 +20,8 @@ test('a launcher starts the app with its own window in front, as it was left, wh
   const { home, start, launch, opened, hosted } = await startWorld(t)
   mkdirSync(join(home.folder, 'Desktop'))
   const { app, page, pages } = await start()
-  const id = await page.run('fetch("/api/local-apps").then((answer) => answer.json()).then(({ apps }) => apps[0].id)')
+  const firstApp = 'fetch("/api/local-apps").then((answer) => answer.json()).then(({ apps }) => apps[0].id)'
+  const id = await page.run(firstApp)
   const wish = { id, name: 'My: Notes/2', desktopShortcut: true }
   const installed = (await page.run(`fwb.appInstall.install(${JSON.stringify(wish)})`)) as { app: { path: string } }
   const entry = readFileSync(installed.app.path, 'utf8')
@@ -65,8 +66,13 @@ test('a launcher starts the app with its own window in front, as it was left, wh
   // Only one workspace is open at a time, and another one's page knows none of the first one's apps.
   person('key', 'alt+F4')
   await (await pages.showing('Your team is at home')).run(`fwb.workspaces.local.create('Work')`)
-  assert.deepEqual(await (await pages.showing('Work')).run('fwb.appInstall.cleanup([])'), [])
-  launch([link])
-  const kept = await pages.at('http://127.0.0.1:8799/local-app')
+  const work = await pages.showing('Work')
+  assert.deepEqual(await work.run('fwb.appInstall.cleanup([])'), [])
+  const idThere = await work.run(firstApp)
+  await work.run(`fwb.appInstall.install(${JSON.stringify({ id: idThere, name: 'Work notes' })})`)
+  // Whoever goes from one to the other and back means the last one.
+  for (const one of [id, idThere, id]) await launch([`marlzelk://app/${one}?window=1`]).ended
+  const kept = await pages.at(`http://127.0.0.1:8799/local-app?id=${id}`)
   await until('what was written', () => kept.run(`document.querySelector('textarea')?.value === 'milk'`))
+  await until('its workspace', async () => (await (await pages.showing('Your team is at home')).run(firstApp)) === id)
 })

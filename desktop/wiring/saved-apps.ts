@@ -64,10 +64,19 @@ export function wireSavedApps(
     if (id) await clicks.ask(id, (stale) => ways.place(id, stale))
   }
 
+  /** Launchers whose apps' data folders are being opened. */
+  let waiting = 0
+
   async function openLaunched(id: string) {
     const { installer, windows } = await open()
     const dir = installer.dataDirOf(id)
-    if (dir && resolve(dir) !== resolve(lease.dir())) await openFolder(resolve(dir))
+    // The one that is open now may be about to make way for another launcher's.
+    if (dir && (waiting > 0 || resolve(dir) !== resolve(lease.dir()))) {
+      waiting += 1
+      await openFolder(resolve(dir)).finally(() => {
+        waiting -= 1
+      })
+    }
     const window = windows.open(mainWindow.localOrigin(), id)
     const main = mainWindow.current()
     if (!window || !main || !isStarting()) return
@@ -78,18 +87,20 @@ export function wireSavedApps(
     })
   }
 
-  /** Whoever clicks twice wants one window, once its data folder is open. */
-  const underWay = new Set<string>()
+  /** The app whose launcher was used last. Whoever clicks twice wants one window, once its data folder is open. */
+  let underWay: string | undefined
 
   return {
     /** A launcher was used. False while no app can be shown yet. */
     launch(id: string): boolean {
       if (!server.ready) return false
-      if (underWay.has(id)) return true
-      underWay.add(id)
+      if (underWay === id) return true
+      underWay = id
       openLaunched(id)
         .catch((error) => log(`saved app: ${reasonOf(error)}`))
-        .finally(() => underWay.delete(id))
+        .finally(() => {
+          if (underWay === id) underWay = undefined
+        })
       return true
     },
     /** Launchers go on working where the desktop app was moved. */
