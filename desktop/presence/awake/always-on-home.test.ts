@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -119,6 +119,19 @@ test('it stays awake on mains power from its start until its end, and again at t
   await next.home.set(false)
   assert.deepEqual([next.holds(), saved()], [0, { v: 1, on: false, addedLogin: false }])
   assert.equal(log.at(-1), 'always-on home: released the awake hold (off)')
+})
+
+test('a choice that a full disk didn’t take is saved as soon as there is room', async (t) => {
+  const { start, path, clock, saved } = computer(t)
+  const { home, item } = start()
+  await home.start()
+  await home.set(true)
+  rmSync(path)
+  mkdirSync(join(path, 'full'), { recursive: true })
+  assert.equal((await home.set(false)).on, false)
+  rmSync(path, { recursive: true })
+  await clock.pass(60_000)
+  assert.deepEqual([saved().on, item.starts()], [false, false])
 })
 
 test('a damaged file means off, and a system that refuses the start at login doesn’t undo the choice', async (t) => {

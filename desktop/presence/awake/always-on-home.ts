@@ -66,6 +66,7 @@ export function createAlwaysOnHome({
   log: Log
 }) {
   let saved = read()
+  let isUnsaved = false
   let ends: readonly (() => void)[] = []
   let callOff = () => {}
   let isOver = false
@@ -147,6 +148,7 @@ export function createAlwaysOnHome({
   }
 
   function look() {
+    if (isUnsaved) save(saved)
     const isWanted = saved.on && !power.onBattery()
     const released = `released the awake hold (${saved.on ? 'on battery' : 'off'})`
     hold.follow(isWanted, `always-on home: ${isWanted ? 'requested an awake hold while on power' : released}`)
@@ -156,8 +158,10 @@ export function createAlwaysOnHome({
     saved = next
     try {
       file.write(next)
+      isUnsaved = false
     } catch {
-      // It counts for this launch.
+      // It counts all the same, and each look tries again: what is off would be on at the next launch.
+      isUnsaved = true
     }
   }
 
