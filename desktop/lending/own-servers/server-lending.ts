@@ -94,7 +94,14 @@ export function createServerLending(needs: ServerLendingNeeds) {
     return own
   }
 
-  const lendAtFirst = ({ id }: RemoteEntry) => sharing.lendOwn(saved(id), AT_FIRST)
+  const isLent = ({ id }: RemoteEntry) => {
+    const { enabled, own } = sharing.state(id)
+    return enabled && own === true
+  }
+  /** One that has more by now keeps it. */
+  async function lendAtFirst(place: RemoteEntry) {
+    if (!isLent(place)) await sharing.lendOwn(saved(place.id), AT_FIRST)
+  }
 
   /** Anybody can call a server "My Cloud", so its address stands there, too. */
   async function agrees({ name, origin }: RemoteEntry, to: 'lend.own' | 'dialog.share', yes: string) {
@@ -110,7 +117,8 @@ export function createServerLending(needs: ServerLendingNeeds) {
   }
 
   /** Lends to a server once the person says yes. While they are asked, whoever wants the same has their answer. */
-  function lendIfAllowed(place: RemoteEntry): Promise<boolean> {
+  async function lendIfAllowed(place: RemoteEntry): Promise<boolean> {
+    if (isLent(place)) return true
     const open = boxesOpen.get(place.id)
     if (open) return open
     const answer = (async () => {
