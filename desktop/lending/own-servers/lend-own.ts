@@ -37,7 +37,12 @@ export function lendingToOwn<State>(
       if (core.isClosed()) throw new LendingFailure('Lending is unavailable while the app is closing.')
       const found = await servers.ofOwn(place)
       const lent = chosenOf(input, await folders.check(input.folders ?? [], { homeEdits }))
-      await core.lend(place, { ...found, own: true, ...lent }, { still, mayAsk: true })
+      try {
+        await core.lend(place, { ...found, own: true, ...lent }, { still, mayAsk: true })
+      } finally {
+        // Where that can't be saved, the server goes on with what it had.
+        core.settle(place)
+      }
       return state(place.id)
     },
   }
