@@ -6,8 +6,8 @@ import { LendingFailure } from './loop/lending-request.ts'
 /** What the person lets one server use, as Settings show it and save it. */
 export interface Chosen {
   readonly folders?: unknown
-  readonly terminal?: boolean
-  readonly computer?: boolean
+  readonly terminal?: unknown
+  readonly computer?: unknown
 }
 
 /** Servers that are neither Clouds nor the person's own: lent only while this computer's own server allows that. */

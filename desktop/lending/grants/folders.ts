@@ -25,8 +25,14 @@ export function createFolders(look: LookAtFolder) {
     Promise.all(all.map((picked) => look(picked, { homeEdits })))
 
   return {
-    /** The folders that the person picked, each once. Fails with the first that may not be lent. */
-    async check(all: unknown, { homeEdits = false } = {}): Promise<SharedFolder[]> {
+    /**
+     * The folders that the person picked, each once. Fails with the first that may not be lent. `lent`: what is lent already,
+     * which stays so while its drive is away.
+     */
+    async check(
+      all: unknown,
+      { homeEdits = false, lent = [] }: { homeEdits?: boolean; lent?: readonly SharedFolder[] } = {},
+    ): Promise<SharedFolder[]> {
       if (!Array.isArray(all) || all.length > MOST) throw refusal('TOO_MANY', 'Choose at most 20 shared folders')
       const picked = all.map((one) => {
         const read = readPicked(one)
@@ -34,9 +40,9 @@ export function createFolders(look: LookAtFolder) {
         return read
       })
       const folders: SharedFolder[] = []
-      for (const found of await lookAt(picked, homeEdits)) {
-        if ('refused' in found) throw refusal(found.refused, found.why)
-        const { folder } = found
+      const looked = await lookAt(picked, homeEdits)
+      for (const [at, one] of picked.entries()) {
+        const folder = lendableAs(one, looked[at] as FolderLook, lent)
         if (!folders.some(({ id, path }) => id === folder.id || path === folder.path)) folders.push(folder)
       }
       return folders
@@ -67,5 +73,13 @@ export function createFolders(look: LookAtFolder) {
   }
 }
 export type Folders = ReturnType<typeof createFolders>
+
+function lendableAs({ id, path, write }: PickedFolder, found: FolderLook, lent: readonly SharedFolder[]): SharedFolder {
+  if ('folder' in found) return found.folder
+  const before = lent.find((one) => one.id === id && one.path === path)
+  // Nobody can look whether it may be changed, too.
+  if (found.refused !== 'GONE' || !before || (write && !before.write)) throw refusal(found.refused, found.why)
+  return { ...before, write }
+}
 
 const refusal = (code: string, why: string) => Object.assign(new Error(why), { code })

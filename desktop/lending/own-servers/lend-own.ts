@@ -36,7 +36,9 @@ export function lendingToOwn<State>(
       const still = grants.begin(place.id)
       if (core.isClosed()) throw new LendingFailure('Lending is unavailable while the app is closing.')
       const found = await servers.ofOwn(place)
-      const lent = chosenOf(input, await folders.check(input.folders ?? [], { homeEdits }))
+      const before = grants.grant(place.id)
+      const about = { homeEdits, lent: before?.enabled ? before.folders : [] }
+      const lent = chosenOf(input, await folders.check(input.folders ?? [], about))
       try {
         await core.lend(place, { ...found, own: true, ...lent }, { still, mayAsk: true })
       } finally {

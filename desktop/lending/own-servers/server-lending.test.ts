@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { mkdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Sender } from '../../../platform/hub.ts'
@@ -145,6 +146,43 @@ test('Settings choose what a server gets, and whoever else signs in there ends i
   on.screen = office
   await servers.offer(office)
   assert.equal(sharing.state('office').enabled, false)
+})
+
+test('what the person chose for a server outlasts a second click, a full disk and a drive that is away', async (t) => {
+  const { ask, on, office, person, seen, clock, home, sharing, path, asked } = await open(t)
+  const folders = [{ id: crypto.randomUUID(), path: join(home, 'notes'), write: false }]
+  async function save(input: object) {
+    const saved = ask('ours', 'sharing:save', 'office', input)
+    // Nobody looks at it before it has failed.
+    Promise.resolve(saved).catch(() => {})
+    await person.answer('Allow access')
+    return saved
+  }
+  await save({ folders, terminal: true })
+  await clock.pass(SECOND)
+  const chosen = () => {
+    const { folders, terminal, computer, connected } = sharing.state('office')
+    return [folders.length, terminal, computer, connected]
+  }
+  on.screen = office
+  await ask('its', 'lend:set', null, true)
+  await ask('ours', 'lend:set', 'office', true)
+  assert.deepEqual([chosen(), seen.boxes.length], [[1, true, false, true], 0])
+
+  rmSync(path)
+  mkdirSync(join(path, 'full'), { recursive: true })
+  await assert.rejects(save({ folders, computer: true }))
+  await clock.pass(SECOND)
+  assert.deepEqual([chosen(), asked('office').includes('disconnect')], [[1, true, false, true], true])
+  rmSync(path, { recursive: true })
+
+  renameSync(join(home, 'notes'), join(home, 'away'))
+  await save({ folders, computer: true })
+  await clock.pass(SECOND)
+  assert.deepEqual(chosen(), [1, false, true, true])
+  for (const more of [{ write: true }, { id: crypto.randomUUID() }])
+    await assert.rejects(ask('ours', 'sharing:save', 'office', { folders: [{ ...folders[0], ...more }] }), /ENOENT/)
+  await assert.rejects(ask('ours', 'sharing:save', 'office', {}), /at least one/)
 })
 
 test('a server that the person adds is lent to if they wished for that, by its whole address, and only then', async (t) => {

@@ -5,6 +5,7 @@ import { isRecord } from '../../ground/forms.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
+import { chosenOf } from '../by-hand.ts'
 import type { ComputerSharing, SharingState } from '../computer-sharing.ts'
 import type { Folders } from '../grants/folders.ts'
 import type { ScreenStatus } from '../grants/summary.ts'
@@ -167,12 +168,9 @@ export function createServerLending(needs: ServerLendingNeeds) {
     async save(id: unknown, input: unknown): Promise<SharingState | null> {
       const place = saved(id)
       const reviewed = (await requireOwnOrAllowed(place)) ? undefined : await sharing.identity(place)
-      const { folders = [], terminal, computer } = isRecord(input) ? input : {}
-      const access = {
-        folders: await needs.folders.check(folders, { homeEdits: true }),
-        terminal: terminal === true,
-        computer: computer === true,
-      }
+      const chosen = isRecord(input) ? input : {}
+      const lent = isLent(place) ? sharing.state(place.id).folders : []
+      const access = chosenOf(chosen, await needs.folders.check(chosen.folders ?? [], { homeEdits: true, lent }))
       if (!(await boxes.confirmServerAccess(place, access))) return null
       const still = saved(id)
       return reviewed
