@@ -41,6 +41,18 @@ test('the person lets their own server use this computer, and one tap gives a bo
 
   await there.run(`${row('Folders and commands')}.querySelector('button').click()`).catch(() => {})
   const here = await pages.showing('What it did here')
+  // Two clicks in a row: the second takes nothing of the first back.
+  for (const what of ['run commands', 'use apps and screen'])
+    await here.run(`${row(`Its bots may ${what}`)}.querySelector('input').click()`)
+  for (const chosen of ['true true', 'true false']) {
+    const asked = await pages.showing('Allow access')
+    await asked.run(press('Allow access'))
+    await until(chosen, async () => {
+      const state = `fwb.computerSharing.servers().then(([{ id }]) => fwb.computerSharing.state(id))`
+      const { terminal, computer } = Object(await here.run(state))
+      return `${terminal} ${computer}` === chosen
+    })
+  }
   const heard = () => readFileSync(join(cloud.dataDir, 'development-server.log'), 'utf8').split('/disconnect"')[1]
   await here.run(`${row('Pause')}.click()`)
   await until('My Cloud to hear of the pause', () => heard()?.includes('/shared-computers/asks'))

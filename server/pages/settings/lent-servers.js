@@ -53,14 +53,25 @@ async function lentServer(sharing, { id, name, origin }) {
     drawFolders()
   }
 
-  /** The app asks in a box of its own before it lends anything. Without a yes, all stays as it is. */
-  async function save(change) {
-    const { terminal, computer } = now
-    now = (await sharing.save(id, { folders: now.folders, terminal, computer, ...change })) ?? now
-    return now
+  let saved = Promise.resolve()
+  /**
+   * The app asks in a box of its own before it lends anything. Without a yes, all stays as it is. Each change waits for the
+   * one before, or it would take that back.
+   */
+  function save(change) {
+    const saving = saved.then(async () => {
+      now = await sharing.state(id)
+      const { enabled, folders, terminal, computer } = now
+      // Stopped meanwhile.
+      if (!enabled) return now
+      now = (await sharing.save(id, { folders, terminal, computer, ...change(now) })) ?? now
+      return now
+    })
+    saved = saving.catch(() => {})
+    return saving
   }
   const part = (title, what, about) =>
-    toggle(title, { about, read: () => now[what], change: async (on) => (await save({ [what]: on }))[what] })
+    toggle(title, { about, read: () => now[what], change: async (on) => (await save(() => ({ [what]: on })))[what] })
 
   const folderRow = (folder) =>
     choice(folder.name, {
@@ -69,13 +80,13 @@ async function lentServer(sharing, { id, name, origin }) {
       value: folder.write ? 'write' : 'read',
       async change(how) {
         const changed = how === 'none' ? [] : [{ ...folder, write: how === 'write' }]
-        await save({ folders: now.folders.flatMap((one) => (one.id === folder.id ? changed : one)) })
+        await save(({ folders }) => ({ folders: folders.flatMap((one) => (one.id === folder.id ? changed : one)) }))
         drawFolders()
       },
     })
   async function share() {
     const folder = await sharing.chooseFolder()
-    if (folder) await save({ folders: [...now.folders, folder] })
+    if (folder) await save(({ folders }) => ({ folders: [...folders, folder] }))
     drawFolders()
   }
 
