@@ -124,4 +124,12 @@ test('what can’t be saved changes nothing, but an end and a pause count at onc
   assert.deepEqual([grants.resume(), grants.paused(), grants.isPauseUnsaved()], [false, true, true])
   rmSync(blocked, { recursive: true })
   assert.deepEqual([grants.resume(), grants.paused(), grants.isPauseUnsaved()], [true, false, false])
+
+  // Whoever hears that a stop wasn't saved tries again.
+  grants.put('a', { ...old, id: crypto.randomUUID() })
+  mkdirSync(blocked)
+  for (const _ of [1, 2]) assert.throws(() => grants.end('a', 'you'))
+  rmSync(blocked, { recursive: true })
+  grants.end('a', 'you')
+  assert.equal(JSON.parse(file.text()).records.a.enabled, false)
 })

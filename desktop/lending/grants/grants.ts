@@ -33,6 +33,8 @@ export function createGrants({
   const sealed = new Map<string, string>()
   const changes = new Map<string, number>()
   let isPauseUnsaved = false
+  /** The file still has a grant on that has ended. */
+  let isEndUnsaved = false
 
   for (const [place, record] of records) {
     if (record.id === undefined || SECRET.test(record.secret ?? '')) continue
@@ -50,6 +52,7 @@ export function createGrants({
     file.write({ records: new Map(written), strange: others, paused, terminal })
     records = next
     strange = others
+    isEndUnsaved = false
     if (paused) isPauseUnsaved = false
   }
 
@@ -57,7 +60,10 @@ export function createGrants({
     const before = records.get(place)
     const next = new Map(records).set(place, record)
     // An end counts at once, and goes into the next write if the disk doesn't take it now.
-    if (!record.enabled) records = next
+    if (!record.enabled) {
+      records = next
+      isEndUnsaved = true
+    }
     write(next, without(strange, place))
     if (before?.id !== undefined && before.id !== record.id) sealed.delete(before.id)
   }
@@ -137,11 +143,12 @@ export function createGrants({
       write(records, without(strange, place))
       if (id) sealed.delete(id)
     },
-    /** Turns a grant off, as `put` does. */
+    /** Turns a grant off, as `put` does. Once more, it tries again what wasn't saved. */
     end(place: string, reason: EndReason | 'you') {
       const record = records.get(place)
-      if (record?.id === undefined || !record.enabled) return
-      put(place, { ...record, enabled: false, stopped: { reason, at: clock.now() } })
+      if (record?.id !== undefined && record.enabled)
+        put(place, { ...record, enabled: false, stopped: { reason, at: clock.now() } })
+      else if (isEndUnsaved) write()
     },
 
     paused: () => paused,
