@@ -185,6 +185,19 @@ test('what the person chose for a server outlasts a second click, a full disk an
   await assert.rejects(ask('ours', 'sharing:save', 'office', {}), /at least one/)
 })
 
+test('a server that doesn’t answer keeps no other out of Settings, where the person can stop it', async (t) => {
+  const { ask, clock, office, facts, world, window } = await open(t)
+  const garage = await world.server({ name: 'Garage' })
+  await window.signIn(garage)
+  facts.places = [{ ...office, id: 'garage', name: 'Garage', origin: garage.origin }, office]
+  await ask('ours', 'lend:set', 'office', true)
+  garage.wish({ wishes: [{ at: 'GET /api/auth/session', fate: 'never' }] })
+  const listed = ask('ours', 'sharing:servers')
+  await clock.pass(4 * SECOND)
+  const [first] = (await Promise.race([listed, clock.pass(0)])) as { id: string }[]
+  assert.equal(first?.id, 'office')
+})
+
 test('a server that the person adds is lent to if they wished for that, by its whole address, and only then', async (t) => {
   const { ask, clock, office, on, servers, sharing, window, seen, running } = await open(t)
   const { hostname: host } = new URL(office.origin)

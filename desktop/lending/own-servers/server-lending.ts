@@ -1,6 +1,6 @@
 import type { Desk, Question } from '../../../platform/desk.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
-import { type Clock, isWithin, realClock } from '../../ground/clock.ts'
+import { type Clock, isWithin, realClock, wait } from '../../ground/clock.ts'
 import { isRecord } from '../../ground/forms.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
@@ -16,6 +16,8 @@ import type { OwnRefusal } from './lend-own.ts'
 import type { Wish } from './wish.ts'
 
 const ASKED_MS = 30_000
+/** One that is off would keep all others out of sight. */
+const LISTED_MS = 3_000
 const NAME_MOST = 60
 const SHOWN_ACTIVITY = 50
 /** What the switch lends. Folders and commands are chosen in Settings. */
@@ -177,10 +179,11 @@ export function createServerLending(needs: ServerLendingNeeds) {
         ? sharing.save(still, access, reviewed, { homeEdits: true })
         : sharing.lendOwn(still, access, { homeEdits: true })
     },
-    /** All that are the person's own. */
+    /** All that are the person's own, as far as they say so soon. Those that are lent to needn't. */
     async servers() {
       const candidates = needs.places().filter(isCandidate)
-      const own = await Promise.all(candidates.map(isOwn))
+      const late = wait(clock, LISTED_MS)
+      const own = await Promise.all(candidates.map((place) => Promise.race([isOwn(place), late])))
       return candidates
         .filter((_, at) => own[at])
         .map(({ id }) => {
