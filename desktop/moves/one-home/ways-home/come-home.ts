@@ -1,3 +1,4 @@
+import { waitOfLimit } from '../../../cloud/cloud-account/code-allowance.ts'
 import { isWithin } from '../../../ground/clock.ts'
 import { reasonOf } from '../../../ground/steps.ts'
 import { giveBack } from '../give-back.ts'
@@ -63,7 +64,7 @@ export async function comeHome(move: Move, look: Look) {
   const one: Try = { home: needs.keepHome }
   for (const { run, failsFor = 5 * MINUTE } of STEPS) {
     const stop = await run(move, one).catch((error) => ({
-      later: Object(error).status === 409 ? HOUR : failsFor,
+      later: waitOfLimit(error) ?? (Object(error).status === 409 ? HOUR : failsFor),
       reason: reasonOf(error),
     }))
     if (move.closed) return

@@ -139,6 +139,7 @@ test('whatever stops the way home, My Cloud works on meanwhile, and each cause w
   const cases: [status: Asked, there: object, minutes: number, reason: string, did: string[]][] = [
     [{ [REST]: 409 }, { computer: 'Attic' }, 60, 'Attic runs the bots now.', [REST, 'drop']],
     [{ [REST]: 503 }, {}, 5, 'My Cloud did not pause.', [REST, 'drop']],
+    [{ [REST]: 429 }, {}, 1, 'My Cloud did not pause.', [REST, 'drop']],
     [{ 'GET /api/home-lease': 503 }, {}, 5, 'My Cloud did not say which computers use it.', [REST, 'stage', ...FAILED]],
     [{ [OFF_THERE]: 404 }, ATTIC, 60, '', [REST, 'stage', OFF_THERE, ...FAILED]],
     [
