@@ -5,7 +5,7 @@ import { createDraftsAlong } from './drafts-along.ts'
 
 const [HERE, CLOUD, OTHER] = ['http://127.0.0.1:8799', 'https://ana.example', 'https://ben.example']
 
-test('half-written letters go wherever the bots live, as they were left, and none comes back once it was sent', async () => {
+test('unsent letters go wherever the bots live, as they were left, and none comes back once it was sent', async () => {
   let note: unknown
   const kept: Record<string, Record<string, string | undefined>> = { [HERE]: {}, [CLOUD]: {}, [OTHER]: {} }
   const store = (origin: string) => kept[origin] as Record<string, string | undefined>
@@ -36,10 +36,12 @@ test('half-written letters go wherever the bots live, as they were left, and non
   const there = { 'kiv-draft:both': 'There', 'kiv-draft:trip': 'Dear', 'kiv-draft:rent': 'Sir' }
   assert.deepEqual(letters(CLOUD), there)
 
-  Object.assign(store(CLOUD), { 'kiv-draft:trip': 'Dear Ben', 'kiv-draft:rent': undefined })
+  // My Cloud fell silent before it got the last one.
+  const last = { 'kiv-unsent:1': 'Come soon' }
+  Object.assign(store(CLOUD), { 'kiv-draft:trip': 'Dear Ben', 'kiv-draft:rent': undefined, ...last })
   await open().follow(CLOUD)
   await open().follow()
-  const home = { 'kiv-draft:trip': 'Dear Ben', 'kiv-draft:both': 'Here', 'kiv-skin': 'dark' }
+  const home = { 'kiv-draft:trip': 'Dear Ben', 'kiv-draft:both': 'Here', 'kiv-skin': 'dark', ...last }
   assert.deepEqual(letters(HERE), home)
 
   await open().follow(CLOUD)

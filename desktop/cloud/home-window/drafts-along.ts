@@ -6,8 +6,8 @@ import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 
-/** What pages keep of letters that aren't sent yet begins so. */
-const DRAFT = 'kiv-draft'
+/** What pages keep of letters begins so: of half-written ones, and of those that no server has got yet. */
+const LETTERS = ['kiv-draft', 'kiv-unsent:']
 /** The longest that the window waits for them. */
 const BRING_MS = 10_000
 const HERE = 'here'
@@ -16,8 +16,8 @@ const HERE = 'here'
 const noteForm = cleaner(v.object({ home: v.string(), came: fittingItems(v.string()) }))
 
 /**
- * A page keeps half-written letters at its own address. When the bots move between this computer and a home of the
- * person's, the letters to them come along before the page there shows.
+ * A page keeps unsent letters at its own address. When the bots move between this computer and a home of the person's, the
+ * letters to them come along before the page there shows. One that was sent after all counts once, by its own id.
  */
 export function createDraftsAlong({
   file,
@@ -47,7 +47,7 @@ export function createDraftsAlong({
     const origin = (home: string) => (home === HERE ? here() : home)
     const [before, now] = [await profile().readStorage(origin(from)), await profile().readStorage(origin(to))]
     const letters = Object.entries(before).filter(
-      ([name]) => name.startsWith(DRAFT) && (now[name] === undefined || copies.includes(name)),
+      ([name]) => LETTERS.some((start) => name.startsWith(start)) && (now[name] === undefined || copies.includes(name)),
     )
     // What was sent from there is no letter here any more. A page that was cleared knows nothing of that.
     const sent = Object.keys(before).length ? copies.filter((name) => before[name] === undefined) : []
@@ -71,7 +71,7 @@ export function createDraftsAlong({
     async follow(home = HERE) {
       last ??= read()
       if ((last?.home ?? HERE) === home) return
-      const failed = (error: unknown) => log(`half-written letters stay where the bots were: ${reasonOf(error)}`)
+      const failed = (error: unknown) => log(`unsent letters stay where the bots were: ${reasonOf(error)}`)
       await Promise.race([follow(home).catch(failed), wait(clock, BRING_MS)])
     },
   }
