@@ -311,6 +311,12 @@ test('no first move begins unless this computer, the person and My Cloud allow i
   assert.deepEqual([home.view(), journal()], [null, null])
   await home.keep(false)
   assert.equal(journal()?.phase, 'done')
+
+  const kept = madeUpMove({ phase: 'back', kept: true })
+  kept.ends.choosing = () => true
+  const again = kept.start()
+  await again.keep(false)
+  assert.deepEqual([again.view(), kept.journal()?.phase], [{ phase: 'choose' }, 'back'], 'let go after they were kept')
 })
 
 test('a move follows its Cloud to another address, and never goes on to another Cloud', async () => {

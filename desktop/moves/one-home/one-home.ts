@@ -197,7 +197,9 @@ export function createOneHome({
   function view(): object | null {
     const now = stored()
     if (isOthers() || waitsForSignIn()) return null
-    if (move.choosing && (!now || now.lives) && !keep.on()) return { phase: 'choose' }
+    // Whoever lets go of bots that they kept here is asked, too: nothing moves before.
+    const mayChoose = !now || now.lives || (now.phase === 'back' && (now.kept || now.told))
+    if (move.choosing && mayChoose && !keep.on()) return { phase: 'choose' }
     return lineOf(now, { ...move, snapshot: needs.send.snapshot(), now: clock.now(), t })
   }
 
