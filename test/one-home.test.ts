@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from './support/app.ts'
@@ -42,6 +42,8 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
     assert.equal(journal().phase, phase)
   }
   cloud.wish({})
+  // Each start has taken one of the few sign-in codes. By now, minutes have passed.
+  rmSync(file('cloud-codes-custom.json'))
   const last = await start({ showing: 'Signed in as its owner' })
   await until('the end of the move', () => journal().phase === 'done')
   const line = Object(await last.page.run('fwb.cloudSendPage.notice()')).move
