@@ -81,6 +81,7 @@ const FAILURES = {
   'machine-tools': 'It needs tar, gzip and sha256sum. Install them there first.',
   'machine-systemd': 'Its system keeps no services running for you.',
   busy: BUSY,
+  folder: 'The server can’t go into that folder.',
   download: 'Node.js couldn’t be fetched. Is that computer online?',
   checksum: 'Node.js couldn’t be fetched as its makers published it, so nothing was installed.',
   package: 'The server couldn’t be fetched.',

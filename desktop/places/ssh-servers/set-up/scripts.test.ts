@@ -110,6 +110,7 @@ for (const shell of SHELLS) {
   test(`${shell}: of all versions, the one that runs and the one before stay`, (t) => {
     const { run, put, at, file, versions, links, publish } = machine(t, shell)
     const others = ['0', '1..2', '1.2', '1.2.3.4', 'notes']
+    file(at('install-id'), 'cut o')
     for (const name of ['0.1.180', '0.1.182.partial', ...others]) file(at('app', name, 'file'), '')
     const outside = at('..', 'elsewhere')
     file(join(outside, 'file'), '')
@@ -216,13 +217,28 @@ for (const shell of SHELLS) {
   })
 
   test(`${shell}: nothing runs of a script that was cut off`, (t) => {
-    const { run, at } = machine(t, shell)
+    const { run, at, file } = machine(t, shell)
+    file(at('install-id'), '')
     const script = uninstallScript({ removeData: true })
     const ends = Array.from({ length: 12 }, (_, at) => Math.round((script.length * at) / 12))
     for (const end of [...ends, script.lastIndexOf('exit 0')]) run(script.slice(0, end))
     assert.ok(existsSync(at('node')))
     assert.equal(run(script).isDone, true)
     assert.ok(!existsSync(at()))
+  })
+
+  test(`${shell}: what lay in the folder before is neither taken for the server’s nor removed with it`, (t) => {
+    const { run, at, file, publish } = machine(t, shell, 'projects')
+    const folder = 'projects'
+    publish('1.0.0')
+    for (const own of ['app/main.ts', 'data/letters', 'logs/2020', 'node/index.js', 'port']) {
+      file(at(own), 'mine')
+      const { failure } = run(install('1.0.0', { folder }))
+      assert.match(failure?.kind === 'fail' ? failure.detail : '', /was there before/, own)
+      assert.equal(run(uninstallScript({ folder, removeData: true })).isDone, true)
+      assert.equal(readFileSync(at(own), 'utf8'), 'mine')
+      rmSync(at(own.split('/')[0] as string), { recursive: true })
+    }
   })
 
   test(`${shell}: a new version that doesn’t answer gives way to the one before, and only a new one`, (t) => {
@@ -238,10 +254,10 @@ for (const shell of SHELLS) {
     file(at('own file'), '')
     const layout = serviceLayout({ home, folder, port: 8801, nodeVersion: NODE_PIN.version })
     const start = startScript('systemd', layout, { folder, port: 8801, waitSeconds: 1 })
-    file(at('node/20.1.0/bin/node'), '')
 
     publish('1.0.0', '2.0.0')
     run(install('1.0.0', { folder }))
+    file(at('node/20.1.0/bin/node'), '')
     const first = run(start)
     assert.deepEqual([first.isDone, first.facts.linger, readdirSync(at('node'))], [true, 'yes', [NODE_PIN.version]])
     const [unit = ''] = readdirSync(join(home, '.config/systemd/user'))
@@ -261,8 +277,14 @@ for (const shell of SHELLS) {
 
     file(at('data/store'), '')
     assert.equal(run(uninstallScript({ folder })).isDone, true)
-    assert.deepEqual(readdirSync(root).sort(), ['data', 'logs', 'own file'])
+    assert.deepEqual(readdirSync(root).sort(), ['data', 'install-id', 'logs', 'own file'])
     assert.deepEqual(readdirSync(join(home, '.config/systemd/user')), [])
+    const again = run(install('2.0.0', { folder })).failure
+    assert.equal(
+      again?.kind === 'fail' && again.code,
+      'checksum',
+      'only its Node.js is missing, and its data is its own',
+    )
     assert.equal(run(uninstallScript({ folder, removeData: true })).isDone, true)
     assert.deepEqual(readdirSync(root), ['own file'])
   })

@@ -49,7 +49,7 @@ export function installScript({
     ...{ version, floor, platform, port, node_version: NODE_PIN.version, node_sha: NODE_PIN.sha256[platform] },
     ...{ is_published: yesOrNo(IS_PUBLISHED), lock_tries: lockTries(lockWaitSeconds) },
   }
-  return script(folder, values, ['versions', 'lock', 'install'])
+  return script(folder, values, ['versions', 'lock', 'made', 'install'])
 }
 
 export function startScript(
@@ -76,7 +76,7 @@ export function uninstallScript({
 } = {}): string {
   const { systemd: unit, launchd: agent } = serviceNames(folder)
   const values = { unit, agent, with_data: yesOrNo(removeData), lock_tries: lockTries(lockWaitSeconds) }
-  return script(folder, values, ['lock', 'uninstall'])
+  return script(folder, values, ['lock', 'made', 'uninstall'])
 }
 
 /**

@@ -106,8 +106,22 @@ free_port() {
     })()' "$port"
 }
 
-mkdir -p "$root/node" "$root/app" "$root/data" "$root/logs" 2>/dev/null || fail folder "Couldn't create $root"
+# Whatever has a name that the install would use goes with its removal.
+claim_folder() {
+  for name in $made $made_data; do
+    path=$root/$name
+    [ -e "$path" ] || [ -L "$path" ] || continue
+    # Who put the runtime there did so for the server.
+    if [ "$name" = node ] && [ "$(ls -A "$path")" = "$node_version" ]; then continue; fi
+    fail folder "$path was there before. Choose another folder, or move it away"
+  done
+  : >"$root/install-id" || fail folder "Couldn't write to $root"
+}
+
+{ mkdir -p "$root" && [ -w "$root" ]; } 2>/dev/null || fail folder "Couldn't create $root"
 take_lock
+has_install || claim_folder
+mkdir -p "$root/node" "$root/app" "$root/data" "$root/logs" 2>/dev/null || fail folder "Couldn't create $root"
 for link in "$root/current" "$root/previous"; do
   if [ -e "$link" ] && [ ! -L "$link" ]; then
     fail folder "$link isn't a link the install made. Move it away, then try again"

@@ -17,10 +17,13 @@ else
 fi
 
 if [ -d "$root" ]; then
-  # The folder may hold files of the person's own.
-  for made in app node npm-cache current previous port install-id install-id.tmp .unproved .exec-check; do rm -rf "${root:?}/$made"; done
+  if has_install; then
+    if [ "$with_data" = yes ]; then made="$made $made_data"; fi
+    for name in $made install-id.tmp .unproved .exec-check; do rm -rf "${root:?}/$name"; done
+  fi
   if [ "$with_data" = yes ]; then
-    rm -rf "$root/data" "$root/logs"
+    # Data that stays is still the install's.
+    rm -f "$root/install-id"
     release_lock
     rmdir "$root" 2>/dev/null
   fi
