@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import {
   chmodSync,
   existsSync,
@@ -13,6 +14,7 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
+import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -239,6 +241,23 @@ for (const shell of SHELLS) {
       assert.equal(readFileSync(at(own), 'utf8'), 'mine')
       rmSync(at(own.split('/')[0] as string), { recursive: true })
     }
+  })
+
+  test(`${shell}: another user’s server at the port isn’t the person’s, whatever it says`, async (t) => {
+    const { home, run, at, file, publish } = machine(t, shell)
+    const server = createServer().listen(0, '127.0.0.1')
+    t.after(() => server.close())
+    await once(server, 'listening')
+    const port = String((server.address() as AddressInfo).port)
+    file(join(home, 'bin/curl'), `#!/bin/sh\necho '{"app":"marlzelk"}'\n`, 0o700)
+    file(at('install-id'), '')
+    file(at('port'), port)
+    publish('1.0.0')
+    const found = () => [run(preflightScript()).facts.running, run(install('1.0.0')).facts.port === port]
+    assert.deepEqual(found(), ['yes', true])
+    const bins = [join(home, 'bin'), at('node', NODE_PIN.version, 'bin')]
+    for (const bin of bins) file(join(bin, 'id'), '#!/bin/sh\necho 4242\n', 0o700)
+    assert.deepEqual(found(), ['no', false])
   })
 
   test(`${shell}: a new version that doesn’t answer gives way to the one before, and only a new one`, (t) => {

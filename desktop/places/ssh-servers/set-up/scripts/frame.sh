@@ -27,9 +27,25 @@ get() {
   fi
 }
 
-# What the server at a port says of itself. A proxy of the person's own can't ask there.
+# Whether another user's program listens at a port. It can say of itself what it likes.
+is_anothers() {
+  if [ -r /proc/net/tcp ]; then
+    # Of those that listen (0A), the ones that this machine's 127.0.0.1 leads to.
+    cat /proc/net/tcp /proc/net/tcp6 2>/dev/null | awk -v port="$(printf ':%04X' "$1")" -v me="$(id -u)" '
+      $4 == "0A" && $2 ~ ("^(0+|(0+FFFF0000)?0100007F)" port "$") && $8 != me { found = 1 }
+      END { exit !found }'
+  else
+    # It lists only what is the person's own.
+    have lsof && nc -z 127.0.0.1 "$1" >/dev/null 2>&1 &&
+      [ -z "$(lsof -nP -a -u "$(id -u)" -iTCP:"$1" -sTCP:LISTEN -t 2>/dev/null)" ]
+  fi
+}
+
+# What the person's own server at a port says of itself. A proxy of theirs can't ask there.
 health() {
-  if have curl; then
+  if is_anothers "$1"; then
+    return 1
+  elif have curl; then
     no_proxy=127.0.0.1 curl -fs -m 3 "http://127.0.0.1:$1/api/health" 2>/dev/null
   elif have wget; then
     no_proxy=127.0.0.1 wget -q -T 3 -t 1 -O - "http://127.0.0.1:$1/api/health" 2>/dev/null

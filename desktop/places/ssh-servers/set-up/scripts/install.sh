@@ -157,7 +157,8 @@ fi
   fail folder "Couldn't point $root/current at app/$version"
 remove_old
 
-if [ ! -e "$root/port" ]; then
+# The places that know the old port hold another server there for a stranger.
+if [ ! -e "$root/port" ] || is_anothers "$(cat "$root/port")"; then
   free=$(free_port)
   [ -n "$free" ] || fail port "No free port near $port"
   printf '%s\n' "$free" >"$root/port"
