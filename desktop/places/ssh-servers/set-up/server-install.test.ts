@@ -48,6 +48,7 @@ function setUp({ saved = [] as EnvironmentEntry[], signedIn = false, opens = tru
           return { code: answer.code, stderr: String(answer.stderr ?? '') }
         }
         for (const [key, value] of Object.entries(answer)) onLine(`@@fact ${key}=${value}`)
+        onLine('@@done')
         return { code: 0, stderr: '' }
       },
     },
@@ -178,6 +179,7 @@ test('each end has a step and a code', async () => {
     ['install', auth, 'install ssh-auth'],
     ['install', dropped, 'install ssh-dropped'],
     ['start', { code: 255, stderr: 'Broken pipe' }, 'start ssh-dropped'],
+    ['start', { code: 0, stderr: 'base64: not found' }, 'start start-exit'],
   ] as const) {
     const { run, said, places } = setUp()
     said[step] = answer
@@ -219,6 +221,7 @@ test('a server is removed with its tunnel, or neither', async () => {
     [{ code: 1, say: '@@fail busy Another setup is running there' }, 'busy'],
     [{ code: 255, stderr: 'Connection refused' }, 'refused'],
     [{ code: 2 }, 'other'],
+    [{ code: 0, stderr: 'base64: not found' }, 'other'],
   ] as const) {
     said.uninstall = answer
     assert.deepEqual([await install.uninstall('old', false), open.size], [{ ok: false, problem }, 1])

@@ -50,7 +50,7 @@ interface ScriptStep {
 }
 
 const SCRIPT_STEPS: readonly ScriptStep[] = [
-  { step: 'connect', script: () => "echo '@@done'\n", learn() {} },
+  { step: 'connect', script: () => "echo; echo '@@done'\n", learn() {} },
   {
     step: 'check',
     script: ({ folder, port }, version) => preflightScript({ folder, port, ...(isVersion(version) && { version }) }),
@@ -170,7 +170,7 @@ export function createServerInstall(needs: Needs) {
       const heard = createHearing()
       const script = uninstallScript({ folder, removeData })
       const { code, stderr } = await client.run(target, script, { sshPort, onLine: heard.line })
-      if (code !== 0) {
+      if (code !== 0 || !heard.isDone()) {
         const problem = heard.failure()?.code === 'busy' ? 'busy' : code === 255 ? sshProblem(stderr) : 'other'
         return { ok: false, problem } as const
       }
@@ -186,8 +186,10 @@ function createHearing(onStep: (step: string) => void = () => {}) {
   const facts = new Map<string, string>()
   let failure: Stop | undefined
   let anything = false
+  let isDone = false
   return {
     facts,
+    isDone: () => isDone,
     failure: () => failure,
     anything: () => anything,
     line(text: string) {
@@ -195,6 +197,7 @@ function createHearing(onStep: (step: string) => void = () => {}) {
       const line = parseLine(text)
       if (line?.kind === 'fact') facts.set(line.key, line.value)
       if (line?.kind === 'step') onStep(line.step)
+      if (line?.kind === 'done') isDone = true
       if (line?.kind === 'fail') failure = new Stop(line.code, line.detail)
     },
   }
@@ -204,9 +207,10 @@ function createHearing(onStep: (step: string) => void = () => {}) {
 function troubleOf(
   step: InstallStep,
   { code, stderr }: SshRun,
-  { failure, anything }: ReturnType<typeof createHearing>,
+  { failure, anything, isDone }: ReturnType<typeof createHearing>,
 ): Stop | undefined {
-  if (failure() || code === 0) return failure()
+  // A shell there can end well and not have run it.
+  if (failure() || (code === 0 && isDone())) return failure()
   const detail = redact(stderr.trim().split('\n').slice(-3).join(' '))
   // ssh keeps this one for itself.
   if (code !== 255) return new Stop(`${step}-exit`, detail)
