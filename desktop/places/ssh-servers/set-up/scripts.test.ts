@@ -112,7 +112,10 @@ for (const shell of SHELLS) {
   test(`${shell}: of all versions, the one that runs and the one before stay`, (t) => {
     const { run, put, at, file, versions, links, publish } = machine(t, shell)
     const others = ['0', '1..2', '1.2', '1.2.3.4', 'notes']
-    file(at('install-id'), 'cut o')
+    // As a full disk leaves them.
+    file(at('install-id'), '')
+    file(at('port'), '')
+    assert.equal(run(preflightScript()).facts.port, 'none')
     for (const name of ['0.1.180', '0.1.182.partial', ...others]) file(at('app', name, 'file'), '')
     const outside = at('..', 'elsewhere')
     file(join(outside, 'file'), '')
@@ -123,6 +126,7 @@ for (const shell of SHELLS) {
       const { facts, steps, isDone, stderr } = run(install(version))
       assert.deepEqual([isDone, steps, facts.version, stderr], [true, ['package'], version, ''])
       rmSync(at('.unproved'), { force: true })
+      assert.match(facts.port ?? '', /^\d{4,5}$/)
       return facts.install_id
     })
     assert.match(ids[0] ?? '', /^[\da-f]{32}$/)

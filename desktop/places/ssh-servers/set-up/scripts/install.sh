@@ -158,7 +158,7 @@ fi
 remove_old
 
 # The places that know the old port hold another server there for a stranger.
-if [ ! -e "$root/port" ] || is_anothers "$(cat "$root/port")"; then
+if [ ! -s "$root/port" ] || is_anothers "$(cat "$root/port")"; then
   free=$(free_port)
   [ -n "$free" ] || fail port "No free port near $port"
   printf '%s\n' "$free" >"$root/port"

@@ -71,7 +71,8 @@ if [ "$os" = Linux ]; then
 fi
 fact tailscale "$(yes_if have tailscale)"
 fact installed "$(installed)"
-kept=$(cat "$root/port" 2>/dev/null) || kept=none
+kept=$(cat "$root/port" 2>/dev/null)
+kept=${kept:-none}
 fact port "$kept"
 if [ "$kept" != none ]; then port=$kept; fi
 fact running "$(yes_if is_ours "$(health "$port")")"
