@@ -106,7 +106,7 @@ free_port() {
     })()' "$port"
 }
 
-# Whatever has a name that the install would use goes with its removal.
+# Makes the folder the install's, unless something there would later be removed as its own.
 claim_folder() {
   for name in $made $made_data; do
     path=$root/$name
@@ -157,7 +157,7 @@ fi
   fail folder "Couldn't point $root/current at app/$version"
 remove_old
 
-# The places that know the old port hold another server there for a stranger.
+# The server can't have its port back while another user's program holds it.
 if [ ! -s "$root/port" ] || is_anothers "$(cat "$root/port")"; then
   free=$(free_port)
   [ -n "$free" ] || fail port "No free port near $port"

@@ -2,5 +2,6 @@
 made='app node npm-cache current previous port'
 made_data='data logs'
 
-# The install writes its id before anything else, and it goes last. So these names are its own wherever an id lies.
+# The install writes its id before it makes any of them, and the id stays until the data has gone. Without one, whatever
+# has such a name is the person's.
 has_install() { [ -e "$root/install-id" ]; }

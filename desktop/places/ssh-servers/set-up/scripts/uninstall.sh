@@ -22,7 +22,6 @@ if [ -d "$root" ]; then
     for name in $made install-id.tmp .unproved .exec-check; do rm -rf "${root:?}/$name"; done
   fi
   if [ "$with_data" = yes ]; then
-    # Data that stays is still the install's.
     rm -f "$root/install-id"
     release_lock
     rmdir "$root" 2>/dev/null
