@@ -53,6 +53,12 @@ export interface JobGrant {
   readonly folders: readonly SharedFolder[]
   /** Commands may run here. */
   readonly terminal: boolean
+  /** Apps and screen. */
+  readonly computer?: boolean
+  /** For one of the person's own Clouds. */
+  readonly cloud?: object | undefined
+  /** For a server of the person's own. */
+  readonly own?: boolean | undefined
 }
 
 export interface SharedResult {
@@ -73,4 +79,6 @@ export type ExecuteSharedOperation = (
   grant: JobGrant,
   operation: SharedOperation,
   signal: AbortSignal,
+  /** Ends what stays here from one job to the next: a server isn't lent to any more. */
+  lent?: AbortSignal,
 ) => Promise<SharedResult>

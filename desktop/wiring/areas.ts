@@ -75,7 +75,12 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     railPage: () => rail.page(),
     computerDriver: () => computerControl.connection(),
   })
-  const computerControl = wireComputerControl({ ...ground, localServer, senders })
+  const computerControl = wireComputerControl({
+    ...ground,
+    localServer,
+    senders,
+    screenChanged: () => lending.screenChanged(),
+  })
   const signOut = (client: CloudAccountClient) => accounts.signOut(client)
   account.serve(senders.localWorkspaceOnly, { signOut })
   const switching = wireSwitching({
@@ -131,6 +136,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     ...everywhere,
     ownHome: moves.ownHome,
     native: app.native,
+    computerControl,
     commandsChanged: together.commandsChanged,
     openServerSettings: (id) => app.buying.settings.openWorkspaceSettings(id),
     showApp: links.reveal,

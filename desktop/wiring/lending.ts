@@ -9,6 +9,7 @@ import { createWish } from '../lending/own-servers/wish.ts'
 import { answerRows } from '../pages/senders/channel-rows.ts'
 import { isHandSaved } from '../places/environments/hand-saved.ts'
 import type { LentCommands } from '../places/places-together/command-switches.ts'
+import type { wireComputerControl } from './computer-control.ts'
 import type { OpenLendingNeeds } from './open-lending.ts'
 
 /** The process of lent jobs ends what runs, and is ended itself if it doesn't answer. */
@@ -19,7 +20,12 @@ const allowsOthers = cleaner(v.object({ features: v.object({ sharedComputers: v.
 
 /** This computer, lent. All of it loads once there is somebody to lend it to, or to tell of an end. */
 export function wireLending(
-  needs: Omit<OpenLendingNeeds, 'file' | 'windowMade' | 'shown' | 'isHandLent' | 'othersAllowed' | 'wish'>,
+  needs: Omit<
+    OpenLendingNeeds,
+    'file' | 'windowMade' | 'shown' | 'isHandLent' | 'othersAllowed' | 'wish' | 'screen'
+  > & {
+    readonly computerControl: Pick<ReturnType<typeof wireComputerControl>, 'screen'>
+  },
 ) {
   const { shell, path, account, ownHome, senders, places, localServer, log } = needs
   const firstWindow = Promise.withResolvers<void>()
@@ -48,10 +54,10 @@ export function wireLending(
   }
 
   const { open, opened } = onFirstUse(async () => {
-    const { openLending } = await import('./open-lending.ts')
+    const [{ openLending }, screen] = await Promise.all([import('./open-lending.ts'), needs.computerControl.screen()])
     const lending = openLending({
       ...needs,
-      ...{ file, shown, isHandLent, othersAllowed, wish },
+      ...{ file, shown, isHandLent, othersAllowed, wish, screen },
       windowMade: firstWindow.promise,
     })
     if (closed) lending.close()
@@ -93,6 +99,7 @@ export function wireLending(
       changed()
     },
     changed,
+    screenChanged: () => opened()?.sharing.screenChanged(),
     windowMade: () => firstWindow.resolve(),
     pageStopped,
     /** For whoever lends more. */

@@ -3,7 +3,11 @@ import { createScreenControl } from '../lending/computer-control/screen/screen-c
 import type { Everywhere } from './everywhere.ts'
 import type { Ground } from './ground.ts'
 
-export type ComputerControlNeeds = Ground & Pick<Everywhere, 'localServer' | 'senders'>
+export type ComputerControlNeeds = Ground &
+  Pick<Everywhere, 'localServer' | 'senders'> & {
+    /** Apps and screen may be lent now, or not any more. */
+    readonly screenChanged: () => unknown
+  }
 
 /** Makes what starts the driver, and what lending knows of it. */
 export function openComputerControl({
@@ -13,6 +17,7 @@ export function openComputerControl({
   isRemoteClient,
   localServer,
   senders,
+  screenChanged,
   t,
   log,
 }: ComputerControlNeeds) {
@@ -23,6 +28,7 @@ export function openComputerControl({
       { name: "this computer's bots", run: localServer.facts.localComputer.changed },
       { name: 'log', run: (record) => screen.changed(record) },
       { name: 'pages', run: senders.broadcastDesktopCapabilities },
+      { name: 'lending', run: screenChanged },
     ],
     t,
     log: (line) => log(`[cua] ${line}`),

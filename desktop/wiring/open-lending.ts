@@ -2,6 +2,10 @@ import { createColorDots } from '../app/menus/color-dot.ts'
 import { isRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
 import { createAskBox } from '../lending/asks/ask-box.ts'
+import { createLentScreen } from '../lending/computer-control/lent/lent-screen.ts'
+import { createScreenLease } from '../lending/computer-control/lent/screen-lease.ts'
+import type { createScreenControl } from '../lending/computer-control/screen/screen-control.ts'
+import { deviceWord, screenFixLabel, screenLine } from '../lending/computer-control/screen/screen-words.ts'
 import { createComputerSharing } from '../lending/computer-sharing.ts'
 import { createFolderLook, createFolders } from '../lending/grants/folders.ts'
 import { createLendingTarget } from '../lending/grants/lending-target.ts'
@@ -37,6 +41,7 @@ export interface OpenLendingNeeds extends Everywhere {
   readonly isHandLent: (place: RemoteEntry) => boolean
   readonly othersAllowed: () => Promise<boolean>
   readonly wish: Wish
+  readonly screen: ReturnType<typeof createScreenControl>
   /** Of the grants. */
   readonly file: string
   /** Settles with the launch's first window. */
@@ -64,6 +69,7 @@ export function openLending({
   isHandLent,
   othersAllowed,
   wish,
+  screen,
   windowMade,
   showApp,
   icon,
@@ -85,6 +91,12 @@ export function openLending({
   const lookAtFolder = createFolderLook({ jobs, home })
   const protectedNow = () => protectedPaths(life, ownFolders())
 
+  const screenStatus = async () => screen.now()
+  const takeScreen = createScreenLease({
+    fetch: (path, init) => localServer.request(String(path), init),
+    url: () => '/api/desktop/shared-computer-control',
+  })
+
   const activity = createActivityLog({ path: path('lending-activity.jsonl') })
   const activityWindow = createActivityWindow({ windows, icon, entries: () => activity.list(SHOWN_ACTIVITY), words })
   const boxes = createLendingBoxes({ desk, window: mainWindow.current, lookAtFolder, t })
@@ -104,6 +116,11 @@ export function openLending({
     resume: () => logged('resume', sharing.resume()),
     lendTerminal: (on) => logged('terminal', lendTerminal(on)),
     seeActivity: activityWindow.show,
+    screen: {
+      line: (status) => screenLine(status ?? undefined, deviceWord(), t),
+      fix: (status) => screenFixLabel(status ?? undefined, t),
+      start: () => void screen.start(),
+    },
     t,
   })
 
@@ -127,9 +144,14 @@ export function openLending({
     powerOf: (origin) => account.client()?.powerOf(origin),
     reconnect: account.reconnectCloud,
     othersAllowed,
-    execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow }),
+    execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow, screen, t }),
     lookAtFolder,
     protectedPaths: protectedNow,
+    screen: {
+      ...createLentScreen({ isLocked: power.screenLocked, idleSeconds: power.idle, lease: takeScreen }),
+      status: screenStatus,
+      start: screen.start,
+    },
     askPerson: createAskBox({ desk, window: mainWindow.current, idle: power.idle, t }),
     allowTerminal: () => lendTerminal(true),
     record: (done) => activity.record(jobActivity(done)),
@@ -154,6 +176,7 @@ export function openLending({
     shown,
     openSettings: openServerSettings,
     wish,
+    screen: { status: screenStatus, allow: screen.start },
     t,
     log,
   })

@@ -3,7 +3,7 @@ import type { AppWindow } from '../../../platform/windows.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import { askPromptWords, type DeviceWord } from '../computer-control/screen/screen-words.ts'
+import { askPromptWords, deviceWord } from '../computer-control/screen/screen-words.ts'
 import { readActingBot } from '../loop/job-forms.ts'
 import { pause } from '../loop/pause.ts'
 import { foreignText } from '../shown/foreign-text.ts'
@@ -14,7 +14,6 @@ const QUIET_WAIT_MS = 15_000
 const QUIET_S = 1
 const NAME_MOST = 60
 const WHY_MOST = 300
-const DEVICES: Partial<Record<NodeJS.Platform, DeviceWord>> = { darwin: 'Mac', win32: 'PC' }
 
 /** Asks the person in a box of the app's own, at a moment when no key that they press for something else can answer it. */
 export function createAskBox({
@@ -54,7 +53,7 @@ export function createAskBox({
     const why = ask.why && foreignText(ask.why, WHY_MOST)
     const words = askPromptWords(
       { ...ask, bot, why },
-      { cloud: foreignText(place.name, NAME_MOST), device: DEVICES[platform] ?? 'computer', t },
+      { cloud: foreignText(place.name, NAME_MOST), device: deviceWord(platform), t },
     )
     const pressed = await desk.ask({ kind: 'question', ...words, preferred: 0, cancel: 1 }, over, signal)
     if (signal.aborted) return undefined

@@ -1,7 +1,7 @@
 import { hostname } from 'node:os'
 import { realClock } from '../../ground/clock.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
-import type { ScreenStatus } from '../grants/summary.ts'
+import type { ScreenStatus } from '../computer-control/screen/screen-status.ts'
 import type { LendingCore } from '../lending-core.ts'
 import type { LendingNeeds } from '../needs.ts'
 import { createAskPolls } from './ask-polls.ts'

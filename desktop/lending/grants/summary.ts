@@ -1,19 +1,10 @@
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
+import type { ScreenStatus } from '../computer-control/screen/screen-status.ts'
 import type { ActingBot } from '../loop/job-forms.ts'
 import type { Status } from '../loop/loops.ts'
 import { type Declined, type Grant, isCloudGrant } from './grant.ts'
 import type { SignIn } from './standing.ts'
-
-/** Why apps and screen can't be used here, and what would mend it, as computer control says it. */
-export interface ScreenStatus {
-  readonly ready: boolean
-  /** They are lent all the same where only the system has to be asked. */
-  readonly lent: boolean
-  readonly reason: 'starting' | 'permissions' | 'blocked' | 'off' | 'not-running' | 'unsupported' | null
-  readonly fix: 'start' | 'allow' | null
-  readonly message?: string | undefined
-}
 
 /** Who may use this computer, and who does: all that the person is shown of it. */
 export interface LendingSummary {

@@ -128,6 +128,7 @@ export function createJobProcess({
         callOff()
       }
     },
+    isRunning: () => current !== undefined,
     /** Settles once it has ended, or can't be waited for. */
     async close() {
       const running = current

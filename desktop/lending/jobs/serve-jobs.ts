@@ -1,4 +1,5 @@
 import type { Ask, Told } from './job-process.ts'
+import { createLentPrograms } from './programs/lent-programs.ts'
 import { createProcessGroups } from './terminal/process-groups.ts'
 import { probeShellPath } from './terminal/shell-path.ts'
 import { works } from './works.ts'
@@ -8,6 +9,7 @@ import { works } from './works.ts'
 const [, , rememberedPath] = process.argv
 let path: Promise<string | undefined> | undefined
 const groups = createProcessGroups({ tell: (groups) => tell({ groups }) })
+const programs = createLentPrograms({ groups })
 const stops = new Map<number, AbortController>()
 
 process.on('message', async (ask: Ask) => {
@@ -16,7 +18,7 @@ process.on('message', async (ask: Ask) => {
   const stop = new AbortController()
   stops.set(id, stop)
   try {
-    tell({ id, answer: await works[work](asked as never, { signal: stop.signal, groups, shellPath }) })
+    tell({ id, answer: await works[work](asked as never, { signal: stop.signal, groups, programs, shellPath }) })
   } catch (error) {
     const { message, code } = Object(error)
     tell({ id, error: { message, code } })

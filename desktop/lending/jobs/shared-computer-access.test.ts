@@ -21,8 +21,10 @@ import { personalSecretPaths } from './boundary/personal-secrets.ts'
 import { walk } from './boundary/walk.ts'
 import { sha256 } from './files/change-file.ts'
 import { openSharedFile } from './files/shared-file.ts'
+import { createLentPrograms } from './programs/lent-programs.ts'
 import { PROTECTED, STOPPED } from './refusal.ts'
 import { doSharedOperation } from './shared-computer-access.ts'
+import { createProcessGroups } from './terminal/process-groups.ts'
 
 const LINK = 'Symbolic links cannot be followed in shared folders'
 const GIT =
@@ -56,10 +58,11 @@ function openHome(t: TestContext, files: Readonly<Record<string, string | Uint8A
     { folder = lend(home), signal = new AbortController().signal, ...grant }: Partial<JobGrant> & Wishes = {},
   ) {
     const operation = { computer_id: 'grant', folder_id: 'it', action, path, ...more }
+    const groups = createProcessGroups({ tell() {} })
     const protectedPaths = [join(home, '.marlzelk'), ...personalSecretPaths(home)]
     const { content, isError } = await doSharedOperation(
       { grant: { enabled: true, terminal: false, folders: [folder], ...grant }, operation, home, protectedPaths },
-      { signal, groups: { began() {}, ended() {}, endAll() {} }, shellPath: async () => undefined },
+      { signal, groups, programs: createLentPrograms({ groups }), shellPath: async () => undefined },
     )
     const [item] = content
     assert.ok(item?.type === 'text')

@@ -7,8 +7,9 @@ import { type Way, walk } from './boundary/walk.ts'
 import { changeFile } from './files/change-file.ts'
 import { listFiles, readFile } from './files/read-files.ts'
 import { unlessStopped } from './heed-stop.ts'
+import type { LentDriver } from './programs/screen-link.ts'
 import { PROTECTED, Refusal, STOPPED } from './refusal.ts'
-import { sharedComputerError, sharedResult } from './shared-result.ts'
+import { sendable, sharedComputerError, sharedResult } from './shared-result.ts'
 import { sharedCommand } from './terminal/shared-command.ts'
 
 export interface AskedJob {
@@ -18,26 +19,32 @@ export interface AskedJob {
   /** The person's folder. */
   readonly home: string
   readonly protectedPaths: readonly string[]
+  /** Of apps and screen. Missing where the job doesn't use them. */
+  readonly driver?: LentDriver | undefined
 }
 
 export async function doSharedOperation(job: AskedJob, at: AtWork): Promise<SharedResult> {
   try {
     if (at.signal.aborted) throw new Refusal(STOPPED)
     if (job.grant.enabled !== true) throw new Refusal('Computer sharing is off')
-    return await doAction(job, at)
+    return sendable(await doAction(job, at))
   } catch (error) {
+    // What it saw counts no more. The next job begins anew.
+    at.programs.endScreen(job.operation.computer_id)
     return sharedComputerError(error, [job.home, ...job.grant.folders.map(({ path }) => path)])
   }
 }
 
-async function doAction(job: AskedJob, at: AtWork): Promise<SharedResult> {
+async function doAction(job: AskedJob, at: AtWork): Promise<unknown> {
   const { action } = job.operation
   switch (action) {
     case 'run_command':
       return runCommand(job, at)
     case 'computer_tools':
     case 'computer_call':
-      throw new Refusal('Computer control is not enabled for this server')
+      if (job.grant.computer !== true || !job.driver)
+        throw new Refusal('Computer control is not enabled for this server')
+      return at.programs.screen(job.operation.computer_id, job.driver).call(job.operation, at.signal)
     case 'list_files':
     case 'read_file':
     case 'write_file':

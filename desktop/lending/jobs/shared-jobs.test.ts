@@ -14,8 +14,8 @@ test('a dead disk holds up other servers for half a minute at most, and nothing 
     return new Promise((_, stopped) => signal.addEventListener('abort', () => stopped(new Error(STOPPED))))
   }
   const protectedPaths = () => ['/home/ana/.ssh']
-  const execute = createSharedJobs({ jobs: { ask }, home: '/home/ana', protectedPaths, clock })
-  const grant: JobGrant = { enabled: true, folders: [], terminal: true }
+  const execute = createSharedJobs({ jobs: { ask, isRunning: () => true }, home: '/home/ana', protectedPaths, clock })
+  const grant: JobGrant = { enabled: true, folders: [], terminal: true, computer: false }
   const stop = new AbortController()
   const begin = (action: SharedAction) =>
     execute({ ...grant, secret: 'KEY' } as JobGrant, { computer_id: 'grant', action }, stop.signal)
@@ -28,4 +28,32 @@ test('a dead disk holds up other servers for half a minute at most, and nothing 
   assert.deepEqual(await runs, refusal(STOPPED))
   const operation = { computer_id: 'grant', action: 'read_file' }
   assert.deepEqual(asked[0], { grant, operation, home: '/home/ana', protectedPaths: protectedPaths() })
+})
+
+test('a screen that nothing here controls is refused with what would mend it, and a Mac asks the person', async () => {
+  const asked: unknown[] = []
+  const ask = async (...all: unknown[]) => void asked.push(all.slice(0, 2))
+  let permissions = 0
+  const execute = createSharedJobs({
+    jobs: { ask: ask as unknown as JobProcess['ask'], isRunning: () => true },
+    home: '/home/ana',
+    protectedPaths: () => [],
+    screen: {
+      connection: () => ({ mode: 'unavailable', reason: 'Accessibility required; see /home/ana' }),
+      askForPermissions: () => (permissions += 1),
+    },
+  })
+  const lent = new AbortController()
+  const { signal } = lent
+  const grant = { enabled: true, folders: [], terminal: false, computer: true }
+  const operation = { computer_id: 'grant', action: 'computer_tools' } as const
+  for (const whose of [{}, { own: true }, { cloud: {} }]) {
+    const { content } = await execute({ ...grant, ...whose }, operation, signal, signal)
+    assert.match(Object(content[0]).text, /^Computer control needs permission on this computer: allow Accessibility/)
+  }
+  assert.deepEqual([permissions, asked], [2, []])
+
+  for (let job = 0; job < 2; job += 1) await execute(grant, { ...operation, action: 'read_file' }, signal, signal)
+  lent.abort()
+  assert.deepEqual(asked.slice(2), [['end of lending', 'grant']])
 })

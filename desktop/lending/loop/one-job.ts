@@ -53,7 +53,7 @@ export async function doJob({
     await Promise.race([lease.granted, ended])
     if (stopped.aborted) return failed('This job was called off before it began')
     if (grant.computer && job.operation.action === 'computer_call') hold = await screen?.take(job, stopped)
-    return await execute(grant, job.operation, stopped)
+    return await execute(grant, job.operation, stopped, signal)
   } catch (error) {
     return sharedComputerError(error)
   } finally {

@@ -5,7 +5,8 @@ import type { Activity } from './activity-log.ts'
 /** What the person may read later of a job: what was asked for, and never what it carried or brought. */
 export function jobActivity({ place, folders, operation, result }: Done): Activity {
   if (!operation) return { place, action: 'invalid', detail: '', ok: false, error: 'Refused a malformed request' }
-  const [first] = result.content
+  // Other programs answer as they like.
+  const [first] = Array.isArray(result.content) ? result.content : []
   return {
     place,
     action: operation.action,

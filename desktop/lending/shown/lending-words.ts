@@ -1,5 +1,6 @@
 import type { NativeText } from '../../ground/words/native-text.ts'
-import type { LendingSummary, ScreenStatus } from '../grants/summary.ts'
+import type { ScreenStatus } from '../computer-control/screen/screen-status.ts'
+import type { LendingSummary } from '../grants/summary.ts'
 import { foreignText } from './foreign-text.ts'
 
 const NAME_MOST = 60

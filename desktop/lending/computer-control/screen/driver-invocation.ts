@@ -1,9 +1,9 @@
 import type { CuaConnection } from '../../../pages/capabilities/driver-connection.ts'
 
-interface DriverInvocation {
+export interface DriverInvocation {
   readonly mcpCommand: string
-  readonly mcpArgs: readonly unknown[]
-  readonly mcpEnv?: unknown
+  readonly mcpArgs: readonly string[]
+  readonly mcpEnv?: Readonly<Record<string, string>> | undefined
 }
 
 const isCommand = (value: unknown): value is string => typeof value === 'string' && value !== ''

@@ -4,6 +4,9 @@ import type { ScreenReason, ScreenStatus } from './screen-status.ts'
 /** How the person knows this computer. */
 export type DeviceWord = 'Mac' | 'PC' | 'computer'
 
+const WORDS: Partial<Record<NodeJS.Platform, DeviceWord>> = { darwin: 'Mac', win32: 'PC' }
+export const deviceWord = (platform = process.platform): DeviceWord => WORDS[platform] ?? 'computer'
+
 /** What a bot of one of the person's Clouds wants here, and can't have now. */
 export interface ScreenAsk {
   readonly bot: string
