@@ -7,12 +7,13 @@ import { openEditor, startAccessibility } from '../computer-driver/made-up-edito
 import { createBus } from '../platform/linux/bus/bus.ts'
 import { openDisplay } from '../platform/linux/display/display.ts'
 import { until } from './support/app.ts'
+import { ownerAt } from './support/pass-between.ts'
 import { startWorld } from './support/world-app.ts'
 
 /** The app beside an editor on a desktop that tells programs what others show. */
-async function startBesideEditor(t: TestContext) {
+async function startBesideEditor(t: TestContext, how?: { isLent: boolean }) {
   process.env.XDG_SESSION_TYPE = 'x11'
-  const world = await startWorld(t)
+  const world = await startWorld(t, how)
   const { DBUS_SESSION_BUS_ADDRESS: address = '' } = world.sessionEnv
   const bus = createBus({ address, log() {} })
   const accessibility = await startAccessibility(bus, address)
@@ -107,4 +108,32 @@ test('the person lets bots use the screen; they see and type there, also after a
 
   await start()
   await until('the driver of the next launch', () => record().status === 'ready')
+})
+
+test('a bot on My Cloud sees the windows here and writes in one, as far as the person lends their screen', async (t) => {
+  const { world, start, showTray, editor } = await startBesideEditor(t, { isLent: true })
+  const cloud = await world.cloud({ name: 'My Cloud' })
+  const tray = await showTray()
+  const reads = (row: string) => until(row, async () => (await tray.menu()).includes(row))
+  const { signIn } = await start()
+  await signIn('ana@example.com')
+  await reads('My Cloud can use this computer, but not its apps and screen')
+
+  const owner = await ownerAt(world, cloud)
+  const { bots } = Object((await owner.call('GET', '/api/bots?messages=0')).body)
+  const write = (text: string) => owner.call('POST', `/api/bots/${bots[0].id}/messages`, { text })
+  async function tell(text: string, answer: RegExp): Promise<readonly string[]> {
+    const { threadId } = Object((await write(text)).body)
+    return until(String(answer), async () => {
+      const { messages } = Object((await owner.call('GET', `/api/threads/${threadId}/messages`)).body)
+      return messages.at(-1).role === 'bot' && messages.at(-1).text.match(answer)
+    })
+  }
+  await tray.choose('Turn on screen control')
+  await reads('My Cloud can use this computer')
+  const [, pid, window_id] = await tell('use list_windows', /"Notes" \(pid (\d+), window_id (\d+)\)/)
+  const asked = { pid: Number(pid), window_id: Number(window_id), text: 'Hello' }
+  await tell(`use type_text ${JSON.stringify(asked)}`, /./)
+  await until('the text', () => editor.text() === 'Hello')
+  await tell('use launch_app {"urls": ["file:///etc/passwd"]}', /urls has a value a lent screen does not accept/)
 })

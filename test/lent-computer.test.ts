@@ -29,7 +29,7 @@ test('the person sees which bots use this computer, and one tap stops them for a
 
   const first = await start()
   await first.signIn('ana@example.com')
-  await reads('My Cloud and Studio can use this computer', 'Pause', 'Open Marlzelk')
+  await reads('My Cloud and Studio can use this computer, but not its apps and screen', 'Pause', 'Open Marlzelk')
 
   const owner = await ownerAt(world, cloud)
   const { bots } = Object((await owner.call('GET', '/api/bots?messages=0')).body)
@@ -56,7 +56,7 @@ test('the person sees which bots use this computer, and one tap stops them for a
   await second.becomes('connected')
   await reads(paused)
   await tray.choose('Resume')
-  await reads('My Cloud and Studio can use this computer')
+  await reads('My Cloud and Studio can use this computer, but not its apps and screen')
 
   const { records } = JSON.parse(readFileSync(file('computer-sharing.json'), 'utf8'))
   const grants = Object.values(records) as { id: string; cloud: { origin: string } }[]

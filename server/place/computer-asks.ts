@@ -10,8 +10,9 @@ const AWAY_MS = 60_000
 export interface Report {
   readonly paused: boolean
   readonly terminal: boolean
+  readonly screen: { readonly ready: boolean; readonly reason: string | null }
 }
-export type Need = 'folders' | 'terminal'
+export type Need = 'folders' | 'terminal' | 'screen'
 interface Ask {
   readonly id: string
   readonly thread: string
@@ -62,6 +63,7 @@ export function createComputerAsks({
   function reasonAgainst(need: Need) {
     if (!report || !isThere()) return undefined
     if (report.paused) return 'paused'
+    if (need === 'screen') return report.screen.ready ? undefined : (report.screen.reason ?? 'not-running')
     return need === 'terminal' && !report.terminal ? 'terminal-off' : undefined
   }
   /** Once it is turned on, it takes a moment until the computer is lent. */

@@ -1,10 +1,11 @@
 import type { Workspace } from '../workspace/workspace.ts'
-import type { ComputerAsks } from './computer-asks.ts'
+import type { ComputerAsks, Need } from './computer-asks.ts'
 import { type Deed, failed } from './deeds.ts'
 import type { LentComputers } from './lent-computers.ts'
 
 type Operation = Parameters<LentComputers['ask']>[0]
 
+const NEEDS: Partial<Record<Operation['action'], Need>> = { run_command: 'terminal', computer_call: 'screen' }
 const WAITS = 'I can’t use your computer now. As soon as you turn it on, I go on.'
 
 /** What the built-in bot does on the person's computer, and says what came back. */
@@ -22,8 +23,8 @@ export function lentDeeds(
       const work = async () => textOf(await computers.ask(asked, by)) || 'Done.'
       const mayGoOn = asks.trying({
         ...{ thread, bot: name },
-        need: asked.command === undefined ? 'folders' : 'terminal',
-        why: asked.command ?? asked.path ?? '',
+        need: NEEDS[asked.action] ?? 'folders',
+        why: asked.command ?? asked.path ?? asked.tool_name ?? '',
         goOn: () =>
           void work()
             .catch(failed)
@@ -41,6 +42,12 @@ export function lentDeeds(
     deed(/^read (\S+)$/i, (path) => ({ action: 'read_file', path })),
     deed(/^write (\S+) (.+)$/is, (path, content) => ({ action: 'write_file', path, content })),
     deed(/^run (.+)$/is, (command) => ({ action: 'run_command', command })),
+    // What the driver of its screen can do, such as: use type_text {"pid": 7, "window_id": 9, "text": "Hello"}
+    deed(/^use (\w+)\s*(\{.*\})?$/is, (tool_name = '', asked = '{}') => ({
+      action: 'computer_call',
+      tool_name,
+      arguments: JSON.parse(asked),
+    })),
   ]
 }
 

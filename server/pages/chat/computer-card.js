@@ -2,9 +2,14 @@ import { action } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
 
-const NEEDS = { folders: ' needs files on your computer', terminal: ' wants to run a command on your computer' }
+const NEEDS = {
+  folders: ' needs files on your computer',
+  terminal: ' wants to run a command on your computer',
+  screen: ' wants to use the apps on your computer',
+}
 const WHY = {
   paused: 'You paused its use by your bots.',
+  off: 'Screen control is off there.',
   'terminal-off': 'You haven’t let your bots run commands there.',
 }
 

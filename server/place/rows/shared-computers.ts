@@ -21,7 +21,7 @@ const result = v.object({
   jobId: uuid,
   result: v.object({
     content: v.array(v.looseObject({ text: v.optional(v.string(), '') })),
-    isError: v.optional(v.literal(true)),
+    isError: v.optional(v.boolean()),
   }),
 })
 
