@@ -11,6 +11,7 @@ import { createFolderLook, createFolders } from '../lending/grants/folders.ts'
 import { createLendingTarget } from '../lending/grants/lending-target.ts'
 import type { LendingSummary } from '../lending/grants/summary.ts'
 import { createJobProcess } from '../lending/jobs/job-process.ts'
+import { ownEnvironmentIds } from '../lending/jobs/mcp/own-environments.ts'
 import { createSharedJobs, protectedPaths } from '../lending/jobs/shared-jobs.ts'
 import { createServerLending } from '../lending/own-servers/server-lending.ts'
 import type { Wish } from '../lending/own-servers/wish.ts'
@@ -21,6 +22,8 @@ import { createFirstSight } from '../lending/shown/first-sight.ts'
 import { createLendingIndicator } from '../lending/shown/indicator.ts'
 import { jobActivity } from '../lending/shown/job-activity.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
+import { DESKTOP_PORTS } from '../this-computer/server-child/local-server.ts'
+import { ownListeners } from '../this-computer/server-child/own-listeners.ts'
 import type { Everywhere } from './everywhere.ts'
 import type { wireNative } from './native.ts'
 
@@ -58,6 +61,8 @@ export function openLending({
   account,
   ownHome,
   ownFolders,
+  defaultDir,
+  lease,
   cookieRequests,
   localServer,
   mainWindow,
@@ -91,6 +96,7 @@ export function openLending({
   const lookAtFolder = createFolderLook({ jobs, home })
   const protectedNow = () => protectedPaths(life, ownFolders())
 
+  const ownPorts = () => [...DESKTOP_PORTS, localServer.server.port, ...ownListeners()]
   const screenStatus = async () => screen.now()
   const takeScreen = createScreenLease({
     fetch: (path, init) => localServer.request(String(path), init),
@@ -144,7 +150,7 @@ export function openLending({
     powerOf: (origin) => account.client()?.powerOf(origin),
     reconnect: account.reconnectCloud,
     othersAllowed,
-    execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow, screen, t }),
+    execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow, ownPorts, screen, t }),
     lookAtFolder,
     protectedPaths: protectedNow,
     screen: {
@@ -154,6 +160,7 @@ export function openLending({
     },
     askPerson: createAskBox({ desk, window: mainWindow.current, idle: power.idle, t }),
     allowTerminal: () => lendTerminal(true),
+    localEnvironments: () => ownEnvironmentIds([defaultDir, lease.dir()]),
     record: (done) => activity.record(jobActivity(done)),
     onChange: (summary) => runSteps(followers, log, summary),
     t,

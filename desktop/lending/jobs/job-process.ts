@@ -20,6 +20,8 @@ export type Told =
   /** The process groups whose end is still to be seen to. */
   | { groups: readonly number[] }
   | { shellPath: string }
+  /** Whether a later job goes on with something that it has, though nothing may run. */
+  | { isKept: boolean }
 
 interface Running {
   readonly child: Child
@@ -27,6 +29,7 @@ interface Running {
   /** What it owes an answer to. */
   readonly owed: Map<number, PromiseWithResolvers<unknown>>
   groups: readonly number[]
+  isKept: boolean
   /** It has said something, and so hears what it is told. */
   readonly listens: PromiseWithResolvers<void>
   callOffEnd(): void
@@ -64,6 +67,7 @@ export function createJobProcess({
       ended: end.promise,
       owed: new Map(),
       groups: [],
+      isKept: false,
       listens: Promise.withResolvers(),
       callOffEnd() {},
     }
@@ -82,6 +86,7 @@ export function createJobProcess({
     running.listens.resolve()
     if ('groups' in told) running.groups = told.groups
     else if ('shellPath' in told) known = [told.shellPath]
+    else if ('isKept' in told) running.isKept = told.isKept
     else {
       const owed = running.owed.get(told.id)
       running.owed.delete(told.id)
@@ -89,7 +94,7 @@ export function createJobProcess({
       else owed?.resolve(told.answer)
     }
     running.callOffEnd()
-    const isQuiet = running.owed.size === 0 && running.groups.length === 0
+    const isQuiet = running.owed.size === 0 && running.groups.length === 0 && !running.isKept
     if (isQuiet) running.callOffEnd = clock.after(QUIET_MS, () => drop(running))
   }
 

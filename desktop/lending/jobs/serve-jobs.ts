@@ -9,7 +9,7 @@ import { works } from './works.ts'
 const [, , rememberedPath] = process.argv
 let path: Promise<string | undefined> | undefined
 const groups = createProcessGroups({ tell: (groups) => tell({ groups }) })
-const programs = createLentPrograms({ groups })
+const programs = createLentPrograms({ groups, shellPath, keep: (isKept) => tell({ isKept }) })
 const stops = new Map<number, AbortController>()
 
 process.on('message', async (ask: Ask) => {

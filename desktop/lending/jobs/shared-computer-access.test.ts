@@ -62,7 +62,12 @@ function openHome(t: TestContext, files: Readonly<Record<string, string | Uint8A
     const protectedPaths = [join(home, '.marlzelk'), ...personalSecretPaths(home)]
     const { content, isError } = await doSharedOperation(
       { grant: { enabled: true, terminal: false, folders: [folder], ...grant }, operation, home, protectedPaths },
-      { signal, groups, programs: createLentPrograms({ groups }), shellPath: async () => undefined },
+      {
+        signal,
+        groups,
+        programs: createLentPrograms({ groups, shellPath: async () => undefined }),
+        shellPath: async () => undefined,
+      },
     )
     const [item] = content
     assert.ok(item?.type === 'text')

@@ -7,6 +7,8 @@ import { type Way, walk } from './boundary/walk.ts'
 import { changeFile } from './files/change-file.ts'
 import { listFiles, readFile } from './files/read-files.ts'
 import { unlessStopped } from './heed-stop.ts'
+import { mcpRefusal, OWN_PORT, readMcpServer } from './mcp/mcp-server.ts'
+import { isOwnPort } from './mcp/own-ports.ts'
 import type { LentDriver } from './programs/screen-link.ts'
 import { PROTECTED, Refusal, STOPPED } from './refusal.ts'
 import { sendable, sharedComputerError, sharedResult } from './shared-result.ts'
@@ -21,6 +23,8 @@ export interface AskedJob {
   readonly protectedPaths: readonly string[]
   /** Of apps and screen. Missing where the job doesn't use them. */
   readonly driver?: LentDriver | undefined
+  /** The ports on which the app listens, for MCP jobs. */
+  readonly ownPorts?: readonly number[] | undefined
 }
 
 export async function doSharedOperation(job: AskedJob, at: AtWork): Promise<SharedResult> {
@@ -45,6 +49,9 @@ async function doAction(job: AskedJob, at: AtWork): Promise<unknown> {
       if (job.grant.computer !== true || !job.driver)
         throw new Refusal('Computer control is not enabled for this server')
       return at.programs.screen(job.operation.computer_id, job.driver).call(job.operation, at.signal)
+    case 'mcp_tools':
+    case 'mcp_call':
+      return useMcpServer(job, at)
     case 'list_files':
     case 'read_file':
     case 'write_file':
@@ -55,6 +62,16 @@ async function doAction(job: AskedJob, at: AtWork): Promise<unknown> {
     default:
       throw new Refusal('Unsupported shared-computer operation')
   }
+}
+
+async function useMcpServer({ grant, operation, home, ownPorts = [] }: AskedJob, { programs, signal }: AtWork) {
+  const server = readMcpServer(operation.server)
+  if (!server) throw new Refusal('Invalid computer request')
+  const refusal = mcpRefusal(grant, server)
+  if (refusal) throw new Refusal(refusal)
+  const where = { home, localAppData: process.env.LOCALAPPDATA, known: ownPorts }
+  if ('url' in server && (await isOwnPort(server.url, where))) throw new Refusal(OWN_PORT)
+  return programs.mcp(operation.computer_id, home).call(server, operation, signal)
 }
 
 async function runCommand({ grant, operation, home }: AskedJob, at: AtWork) {

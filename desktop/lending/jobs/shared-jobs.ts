@@ -38,6 +38,7 @@ export function createSharedJobs({
   jobs,
   home,
   protectedPaths,
+  ownPorts = () => [],
   screen,
   clock = realClock,
   t,
@@ -46,6 +47,8 @@ export function createSharedJobs({
   home: string
   /** Asked at each job, since they change with the person's places. */
   protectedPaths: () => readonly string[]
+  /** On which the app and its programs listen. */
+  ownPorts?: () => readonly number[]
   /** Missing until something here can control apps and screen. */
   screen?: DriverOfScreen
   clock?: Clock
@@ -69,7 +72,7 @@ export function createSharedJobs({
   }
 
   return async ({ enabled, folders, terminal, computer = false, cloud, own = false }, operation, signal, lent) => {
-    const job = { grant: { enabled, folders, terminal, computer }, operation, home }
+    const job = { grant: { enabled, folders, terminal, computer, ...(cloud && { cloud }) }, operation, home }
     const tooLong = new AbortController()
     const isOnFiles = /_files?$/.test(operation.action)
     const callOff = isOnFiles ? clock.after(DISK_MS, () => tooLong.abort()) : undefined
@@ -80,6 +83,7 @@ export function createSharedJobs({
         ...job,
         protectedPaths: protectedPaths(),
         ...(usesScreen && { driver: driver(own || cloud !== undefined) }),
+        ...(operation.server && { ownPorts: ownPorts() }),
       }
       if (lent) endsWith(lent, operation.computer_id)
       return await jobs.ask('shared operation', asked, stop)

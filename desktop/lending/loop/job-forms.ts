@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { cleaner, isRecord } from '../../ground/forms.ts'
 import { uuid } from '../grants/grant.ts'
 import type { SharedOperation } from '../job.ts'
+import { mcpServer } from '../jobs/mcp/mcp-server.ts'
 
 const ACTIONS = [
   'list_files',
@@ -21,7 +22,9 @@ const text = (most: number) => v.optional(v.pipe(v.string(), v.maxLength(most)))
 const record = v.custom<Readonly<Record<string, unknown>>>(isRecord)
 const id = v.pipe(v.string(), v.minLength(1), v.maxLength(128))
 
-const operation = v.strictObject({
+const isMcp = (action: string) => action.startsWith('mcp_')
+
+const fields = v.strictObject({
   computer_id: v.string(),
   action: v.picklist(ACTIONS),
   folder_id: v.optional(uuid),
@@ -35,9 +38,14 @@ const operation = v.strictObject({
   timeout_seconds: v.optional(v.pipe(v.number(), v.integer(), v.minValue(1), v.maxValue(900))),
   tool_name: text(256),
   arguments: v.optional(record),
-  server: v.optional(record),
+  server: v.optional(mcpServer),
   caller: v.optional(v.strictObject({ botId: id, threadId: id })),
 })
+const operation = v.pipe(
+  fields,
+  v.check(({ action, server }) => isMcp(action) === (server !== undefined)),
+  v.check(({ action, caller }) => caller === undefined || action === 'mcp_call'),
+)
 /** Refuses what is malformed, and nothing else: what may be done is for the grant to say. */
 const readOperation = cleaner(operation)
 

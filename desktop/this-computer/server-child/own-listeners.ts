@@ -13,6 +13,9 @@ subscribe('tracing:net.server.listen:asyncEnd', (notice) => {
   report()
 })
 
+/** The app's ports, and those of programs that it has started. */
+export const ownListeners = (): readonly number[] => [...ports]
+
 /** Tells this server, and from now on no other, which ports the app listens on: it keeps its bots' browsers off them. */
 export function reportOwnListeners(child: Child) {
   target = child
