@@ -43,11 +43,27 @@ test('the person sees which bots use this computer, and one tap stops them for a
   }
   assert.equal(await tell('read notes/plan.md'), 'Water the plants')
   await reads(`${bots[0].name} on My Cloud is using this computer`)
+
+  const notes = { command: process.execPath, args: [join(import.meta.dirname, '../server/notes-server.ts')] }
+  const keep = (env: object) => owner.call('PUT', '/api/mcp/servers/notes', { ...notes, env })
+  await owner.call('POST', '/api/mcp/servers', { name: 'notes', ...notes, env: { TOKEN: 'TOKEN-1' } })
+  assert.equal(await tell('tools of notes'), 'search\npage-2')
+  const seen = async () => JSON.parse(String(await tell('notes: search plan')))
+  const [{ pid, token, asked }, next] = [await seen(), await seen()]
+  assert.deepEqual([token, asked, next.pid, next.calls], ['TOKEN-1', { query: 'plan' }, pid, 2])
+  await keep({ TOKEN: 'TOKEN-2' })
+  const renewed = await seen()
+  assert.deepEqual([renewed.token, existsSync(`/proc/${pid}/cwd`)], ['TOKEN-2', false])
+  await keep({ TOKEN: 'TOKEN-3\0' })
+  assert.equal(await tell('notes: search plan'), 'Invalid computer request')
+  assert.doesNotMatch(first.app.said.join(), /TOKEN-/)
+
   const asleep = tell('run sleep 60')
   await until('the command', () => readFileSync(record(cloud), 'utf8').split('/lease"').length > 2)
   await tray.choose('Pause')
   const paused = "Paused: My Cloud and Studio can't use this computer"
   await reads(paused)
+  await until('the end of the MCP server', () => !existsSync(`/proc/${renewed.pid}/cwd`), 2_000)
   assert.match(await asleep, /no longer lent to this place/)
   first.app.kill('SIGTERM')
   await first.app.ended

@@ -1,25 +1,33 @@
+import { join } from 'node:path'
+import type { Connection } from '../workspace/connections.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import type { ComputerAsks, Need } from './computer-asks.ts'
-import { type Deed, failed } from './deeds.ts'
+import { type Deed, type DoneBy, failed } from './deeds.ts'
 import type { LentComputers } from './lent-computers.ts'
 
 type Operation = Parameters<LentComputers['ask']>[0]
 
 const NEEDS: Partial<Record<Operation['action'], Need>> = { run_command: 'terminal', computer_call: 'screen' }
+/** Each place keeps it for the person's computer from the beginning. */
+const NOTES: NonNullable<Connection['server']> = {
+  command: process.execPath,
+  args: [join(import.meta.dirname, '../notes-server.ts')],
+}
 const WAITS = 'I can’t use your computer now. As soon as you turn it on, I go on.'
 
 /** What the built-in bot does on the person's computer, and says what came back. */
 export function lentDeeds(
   computers: LentComputers,
   asks: ComputerAsks,
-  { bots, chats }: Pick<Workspace, 'bots' | 'chats'>,
+  { bots, chats, connections }: Pick<Workspace, 'bots' | 'chats' | 'connections'>,
 ): readonly Deed[] {
-  const deed = (told: RegExp, operation: (...words: string[]) => Operation): Deed => ({
+  const deed = (told: RegExp, operation: (by: DoneBy, ...words: string[]) => Operation): Deed => ({
     told,
-    async does({ bot, thread }, ...words) {
+    async does(asking, ...words) {
+      const { bot, thread } = asking
       const { name = 'Zelk', color } = { ...bots.get(bot) }
       const by = { name, ...(typeof color === 'string' && { color }) }
-      const asked = operation(...words)
+      const asked = operation(asking, ...words)
       const work = async () => textOf(await computers.ask(asked, by)) || 'Done.'
       const mayGoOn = asks.trying({
         ...{ thread, bot: name },
@@ -38,16 +46,38 @@ export function lentDeeds(
     chats.write(thread, { kind: 'text', role: 'bot', text })
     chats.mark(thread, { unread: true })
   }
+  const known = (name: string) => connections.get(`mcp:${name}`)?.server ?? (name === 'notes' ? NOTES : undefined)
+  /** As it goes to the person's computer, for which it is kept here. */
+  function mcpServer(name = '') {
+    const server = known(name)
+    if (!server) throw new Error(`I know no MCP server “${name}”.`)
+    const { command, args = [], env = {}, url, type = 'http', headers = {} } = server
+    return command ? { name, command, args, env } : { name, url, type, headers }
+  }
+  const callTool = deed(/^([a-z][\w-]*): (\S+)(?: (.+))?$/s, ({ bot, thread }, name, tool_name, query) => ({
+    action: 'mcp_call',
+    ...{ server: mcpServer(name), tool_name, arguments: { ...(query && { query }) } },
+    caller: { botId: bot, threadId: thread },
+  }))
+  /** Whatever else has a colon. */
+  const repeats = (name: string, ...words: readonly string[]) => ({
+    says: `${name}: ${words.filter(Boolean).join(' ')}`,
+  })
   return [
-    deed(/^read (\S+)$/i, (path) => ({ action: 'read_file', path })),
-    deed(/^write (\S+) (.+)$/is, (path, content) => ({ action: 'write_file', path, content })),
-    deed(/^run (.+)$/is, (command) => ({ action: 'run_command', command })),
+    deed(/^read (\S+)$/i, (_, path) => ({ action: 'read_file', path })),
+    deed(/^write (\S+) (.+)$/is, (_, path, content) => ({ action: 'write_file', path, content })),
+    deed(/^run (.+)$/is, (_, command) => ({ action: 'run_command', command })),
     // What the driver of its screen can do, such as: use type_text {"pid": 7, "window_id": 9, "text": "Hello"}
-    deed(/^use (\w+)\s*(\{.*\})?$/is, (tool_name = '', asked = '{}') => ({
+    deed(/^use (\w+)\s*(\{.*\})?$/is, (_, tool_name = '', asked = '{}') => ({
       action: 'computer_call',
       tool_name,
       arguments: JSON.parse(asked),
     })),
+    deed(/^tools of ([a-z][\w-]*)$/i, (_, name) => ({ action: 'mcp_tools', server: mcpServer(name) })),
+    {
+      ...callTool,
+      does: (by, name = '', ...words) => (known(name) ? callTool.does(by, name, ...words) : repeats(name, ...words)),
+    },
   ]
 }
 

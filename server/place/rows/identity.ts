@@ -21,6 +21,8 @@ export const LENDING = {
   commandTimeouts: true,
   longCommands: true,
   fileEdits: true,
+  lentMcp: true,
+  mcpCaller: true,
   computerAsks: true,
 }
 

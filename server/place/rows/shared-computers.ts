@@ -16,13 +16,19 @@ const introduction = v.strictObject({
   commandTimeouts: v.optional(v.literal(true)),
   longCommands: v.optional(v.literal(true)),
   fileEdits: v.optional(v.literal(true)),
+  mcpServers: v.optional(v.literal(true)),
+  environments: v.optional(v.pipe(v.array(uuid), v.nonEmpty(), v.maxLength(8))),
+  mcpCaller: v.optional(v.literal(true)),
 })
 const result = v.object({
   jobId: uuid,
-  result: v.object({
-    content: v.array(v.looseObject({ text: v.optional(v.string(), '') })),
-    isError: v.optional(v.boolean()),
-  }),
+  result: v.union([
+    v.object({
+      content: v.array(v.looseObject({ text: v.optional(v.string(), '') })),
+      isError: v.optional(v.boolean()),
+    }),
+    v.object({ tools: v.array(v.looseObject({ name: v.string() })) }),
+  ]),
 })
 
 const secretOf = (headers: IncomingHttpHeaders) => String(headers['x-kiv-computer-secret'] ?? '')
@@ -71,7 +77,8 @@ export const rows: Rows<Place> = ({ kind, identity, lentComputers, computerAsks 
       answer({ path, headers, body: { jobId, result } }) {
         const computer = ofComputer(path, headers)
         if (!computer) return unknown()
-        lentComputers.finish(computer, jobId, result.content.map(({ text }) => text).join('\n'))
+        const said = 'tools' in result ? result.tools.map(({ name }) => name) : result.content.map(({ text }) => text)
+        lentComputers.finish(computer, jobId, said.join('\n'))
         return { ok: true }
       },
     }),
