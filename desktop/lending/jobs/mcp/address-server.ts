@@ -19,23 +19,42 @@ const lookUp: LookupFunction = (_, { all }, found) => {
 
 /** Speaks with an MCP server that listens on this computer. No proxy, no cookie and no redirect has a part in it. */
 export function reachAddressServer({ name, url, headers }: AddressServer, clock: Clock): Speaks {
+  const { host, protocol: scheme } = new URL(url)
   // Imported by their names, they load a second HTTP client.
-  const { request } = process.getBuiltinModule(url.startsWith('https') ? 'node:https' : 'node:http')
-  const { host } = new URL(url)
+  const { request } = process.getBuiltinModule(scheme === 'https:' ? 'node:https' : 'node:http')
   const silent = () => new Refusal(`${name} is not answering at ${host} on this computer`)
   let session: string | undefined
   let protocol: string | undefined
   let count = 0
 
+  function begin(length: number) {
+    try {
+      const sending = request(url, { method: 'POST', agent: false, lookup: lookUp })
+      const sent: Record<string, string> = {
+        ...headers,
+        'content-type': 'application/json',
+        accept: 'application/json, text/event-stream',
+        'content-length': String(length),
+        ...(session && { 'mcp-session-id': session }),
+        ...(protocol && { 'mcp-protocol-version': protocol }),
+      }
+      for (const [header, value] of Object.entries(sent)) sending.setHeader(header, value)
+      sending.removeHeader('transfer-encoding')
+      return sending
+    } catch {
+      throw silent() // Node.js quotes what it refuses.
+    }
+  }
+
   /** Sends a message, and reads what comes back until `read` has what it wants of it. */
-  function post<Read>(
+  async function post<Read>(
     message: object,
     { limitMs, signal }: Asked,
     read: (answer: IncomingMessage) => Promise<Read>,
   ): Promise<Read> {
-    const { promise, resolve, reject } = Promise.withResolvers<Read>()
     const body = Buffer.from(JSON.stringify({ jsonrpc: '2.0', ...message }))
-    const sending = request(url, { method: 'POST', agent: false, lookup: lookUp })
+    const sending = begin(body.length)
+    const { promise, resolve, reject } = Promise.withResolvers<Read>()
     const stop = () => reject(new Refusal('The requesting turn ended'))
     const callOff = clock.after(limitMs, () => reject(new Refusal(`${name} did not answer in time`)))
     signal?.addEventListener('abort', stop)
@@ -47,16 +66,6 @@ export function reachAddressServer({ name, url, headers }: AddressServer, clock:
       if (given) session = String(given)
       read(answer).then(resolve, reject)
     })
-    const sent: Record<string, string> = {
-      ...headers,
-      'content-type': 'application/json',
-      accept: 'application/json, text/event-stream',
-      'content-length': String(body.length),
-      ...(session && { 'mcp-session-id': session }),
-      ...(protocol && { 'mcp-protocol-version': protocol }),
-    }
-    for (const [header, value] of Object.entries(sent)) sending.setHeader(header, value)
-    sending.removeHeader('transfer-encoding')
     sending.end(body)
     return promise.finally(() => {
       callOff()

@@ -126,7 +126,7 @@ async function listen(t: TestContext, answer: Answer) {
   await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
   t.after(() => server.close())
   const { port } = server.address() as AddressInfo
-  return { heard, port, at: (host = 'localhost') => web(`http://${host}:${port}/mcp`) }
+  return { heard, port, at: (host = 'localhost') => web(`HTTP://${host}:${port}/mcp`) }
 }
 const web = (url: string, more: object = {}) => ({
   ...{ name: 'web', url, type: 'http', headers: { authorization: 'KEY' } },
