@@ -7,10 +7,10 @@ import { type Way, walk } from './boundary/walk.ts'
 import { changeFile } from './files/change-file.ts'
 import { listFiles, readFile } from './files/read-files.ts'
 import { unlessStopped } from './heed-stop.ts'
-import { mcpRefusal, OWN_PORT, readMcpServer } from './mcp/mcp-server.ts'
+import { mcpRefusal, OWN_PORT, readMcpServer, withoutKeys } from './mcp/mcp-server.ts'
 import { isOwnPort } from './mcp/own-ports.ts'
 import type { LentDriver } from './programs/screen-link.ts'
-import { PROTECTED, Refusal, STOPPED } from './refusal.ts'
+import { ForeignWords, PROTECTED, Refusal, STOPPED } from './refusal.ts'
 import { sendable, sharedComputerError, sharedResult } from './shared-result.ts'
 import { sharedCommand } from './terminal/shared-command.ts'
 
@@ -71,7 +71,11 @@ async function useMcpServer({ grant, operation, home, ownPorts = [] }: AskedJob,
   if (refusal) throw new Refusal(refusal)
   const where = { home, localAppData: process.env.LOCALAPPDATA, known: ownPorts }
   if ('url' in server && (await isOwnPort(server.url, where))) throw new Refusal(OWN_PORT)
-  return programs.mcp(operation.computer_id, home).call(server, operation, signal)
+  try {
+    return await programs.mcp(operation.computer_id, home).call(server, operation, signal)
+  } catch (error) {
+    throw error instanceof ForeignWords ? new ForeignWords(withoutKeys(error.message, server)) : error
+  }
 }
 
 async function runCommand({ grant, operation, home }: AskedJob, at: AtWork) {

@@ -1,4 +1,5 @@
 import type { SharedFolder, SharedOperation } from '../job.ts'
+import { withoutKeys } from '../jobs/mcp/mcp-server.ts'
 import type { Done } from '../loop/loops.ts'
 import type { Activity } from './activity-log.ts'
 
@@ -12,7 +13,7 @@ export function jobActivity({ place, folders, operation, result }: Done): Activi
     action: operation.action,
     detail: detailOf(operation, folders),
     ok: result.isError !== true,
-    error: first?.type === 'text' ? first.text : '',
+    error: first?.type === 'text' ? withoutKeys(first.text, operation.server) : '',
   }
 }
 

@@ -77,15 +77,17 @@ test('a program that a Cloud keeps for this computer starts once, with its own k
   assert.equal((await ask(notes({ TOKEN: '/first' }), 'fail')).text, 'no note for first')
   assert.equal(noted.callCount(), 0, 'what it says may quote a key')
   const next = await call(notes({ TOKEN: '/first' }), 'search')
+  const quoting = notes({ TOKEN: 'SECRET-TOKEN' })
+  assert.equal((await ask({ ...quoting, name: 'other' }, 'fail')).text, 'no note for …')
   assert.deepEqual([next.calls, next.pid === pid], [2, false], 'its own error leaves it running')
-  await until('the end of the first', () => running().length === 1)
+  await until('the end of the first', () => running().length === 2)
 
   await clock.pass(10 * 60_000)
   await until('the end of an idle one', () => running().length === 0)
   await call(server, 'search')
   programs.end('grant')
   await until('the end with the grant', () => running().length === 0)
-  assert.deepEqual(kept, [true, false, true, false, true, false])
+  assert.deepEqual(kept, [true, false, true, true, true, false, true, false])
 })
 
 test('a program that fails is told by its name, and the next call starts it anew', async (t) => {
