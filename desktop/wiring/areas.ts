@@ -20,6 +20,7 @@ import { wirePlacesTogether } from './places-together.ts'
 import { wireRail } from './rail.ts'
 import { wireSavedApps } from './saved-apps.ts'
 import { wireSenders } from './senders.ts'
+import { wireServerStatus } from './server-status.ts'
 import { wireSshServers } from './ssh-servers.ts'
 import { wireSwitching } from './switching.ts'
 import { wireTeams } from './teams.ts'
@@ -111,6 +112,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     ...everywhere,
     letIn: (id, environmentId) => together.ownServers.letIn(id, environmentId),
   })
+  const serverStatus = wireServerStatus(everywhere)
   const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, lending: () => lending })
   const viewers = wireViewers({ ...everywhere, isAlwaysOn })
   const otherDesktops = wireOtherDesktops(everywhere)
@@ -125,6 +127,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     buying: () => app.buying,
     together: () => together.offered(),
     hasMessages: inbox.waiting,
+    serverStatus: serverStatus.list,
     listsCircle: (id) => together.listsCircle(id),
   })
   const lentCommands = { commands: () => lending.commands(), turnedOn: () => void lending.turnedOn() }
@@ -158,6 +161,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     ...window,
     launching,
     sshServers,
+    serverStatus,
     moves,
     viewers,
     otherDesktops,

@@ -21,6 +21,7 @@ export function wireQuit({
   viewers,
   together,
   sshServers,
+  serverStatus,
   filesSync,
   app,
   lending,
@@ -53,6 +54,7 @@ export function wireQuit({
         ...moves.closers,
         { name: 'workspace behind My Cloud', run: together.background.close },
         { name: 'shared folders', run: filesSync.close },
+        { name: 'how servers are', run: serverStatus.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
       stops: [

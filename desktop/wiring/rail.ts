@@ -17,6 +17,7 @@ import { createRailAskers } from '../places/rail/rail-askers.ts'
 import { installRailChannels } from '../places/rail/rail-channels.ts'
 import { createWindowRail, RAIL_PATH } from '../places/rail/window-rail.ts'
 import { createRailList } from '../places/saving/rail-list.ts'
+import type { ServerStatus } from '../places/servers/place-reach.ts'
 import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
 import type { Buying } from './buying.ts'
 import type { Everywhere } from './everywhere.ts'
@@ -38,6 +39,7 @@ export function wireRail({
   buying,
   together,
   hasMessages,
+  serverStatus,
   listsCircle,
   t,
   log,
@@ -54,6 +56,8 @@ export function wireRail({
   together: () => { readonly on: boolean } | undefined
   /** Whether something waits for the person in a place that isn't on screen. */
   hasMessages: (id: string) => boolean
+  /** How the servers are that the person saved by hand, as far as anybody has looked. */
+  serverStatus: () => readonly (ServerStatus & { readonly id: string })[]
   /** Whether that list, on this computer's page, has the place of a circle. */
   listsCircle: (id: unknown) => boolean
 }) {
@@ -77,7 +81,7 @@ export function wireRail({
     },
     otherAccounts: () => accounts().waiting(),
     hasMessages,
-    serverStatus: () => [],
+    serverStatus,
     ownHome,
     workspaces: {
       offered: profiles.places,

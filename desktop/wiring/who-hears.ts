@@ -23,6 +23,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
       inOrder((areas) => [
         ...names(areas),
         { name: 'ssh servers', run: areas.sshServers.placesChanged },
+        { name: 'how servers are', run: areas.serverStatus.placesChanged },
         { name: 'moves', run: areas.moves.placesChanged },
         { name: 'lending', run: areas.lending.changed },
       ]),
@@ -89,6 +90,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
     tunnelsChanged: () =>
       inOrder((areas) => [
         { name: 'page behind ssh', run: areas.sshServers.changed },
+        { name: 'how servers are', run: areas.serverStatus.tunnelsChanged },
         { name: 'bots of all places', run: areas.together.scopeChanged },
         { name: 'links between bots', run: areas.moves.links.lookAnew },
       ]),

@@ -15,6 +15,9 @@ import { nameOf, type ServerKeys } from './server-keys.ts'
 /** How long nobody else can have come to answer at an address. */
 const SURE_MS = 30_000
 
+/** Why nothing was sent with the person's sign-in. */
+export class SomebodyElse extends TypeError {}
+
 const document = cleaner(v.object({ v: v.literal(1), servers: fittingEntries(identity) }))
 
 /**
@@ -143,7 +146,7 @@ export function createKnownServers({
     fetch: (async (url, init) => {
       const { origin } = new URL(url)
       if (changesWithNetwork(origin) && !(await isKnown(origin)))
-        throw new TypeError('Nobody whom the person met answers there.')
+        throw new SomebodyElse('Nobody whom the person met answers there.')
       return cookieFetch(url, init)
     }) satisfies Fetch,
     stranger,

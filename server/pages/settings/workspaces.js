@@ -1,6 +1,7 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
 import { newServer } from '../shared/new-server.js'
 import { newServerOverSsh, serversOverSsh } from './over-ssh.js'
+import { savedServers } from './saved-servers.js'
 import { placeColor, toOthers } from './this-place.js'
 
 /** Only this computer's page learns what other places there are. */
@@ -8,6 +9,7 @@ export default async ({ fwb, again }) => {
   const { workspaces, environments } = fwb
   const [{ environments: saved }, { hasCloud }] = await Promise.all([environments.state(), fwb.cloudAdd.state()])
   const behindSsh = saved.filter(({ ssh }) => ssh)
+  const servers = saved.filter((place) => isOwn(place) && place.origin)
   return [
     group(
       undefined,
@@ -22,6 +24,7 @@ export default async ({ fwb, again }) => {
       saved.length > 0 && toOthers(fwb),
       hasCloud && phone(fwb),
     ),
+    servers.length > 0 && savedServers(environments, servers),
     behindSsh.length > 0 && serversOverSsh(fwb.serverInstall, behindSsh, again),
     group(
       'Add a place',
