@@ -24,13 +24,14 @@ const world = await openWorld({ home: process.env.KIV_WORLD || join(homedir(), '
 const [hosted, myCloud, office, garage, attic, ...others] = await Promise.all([
   world.hosted(),
   world.cloud({ name: 'My Cloud' }),
-  world.server({ name: 'Office' }),
+  world.server({ name: 'Office', version: '0.0.8' }),
   world.behindSsh({ name: 'Garage' }),
   world.ownMachine({ name: 'Attic' }),
   world.cloud({ name: 'Studio' }),
   world.cloud({ name: 'Acme', kind: 'team' }),
 ])
 await welcomeAda(world, office)
+office.wish({ latest: '0.0.9' })
 hosted.clouds().change(myCloud.identity(), { moves: true })
 // Nobody here takes payments but the service's own page, which the app turns to when it finds no checkout.
 hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/checkout', answer: { status: 404 } }] })

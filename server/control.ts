@@ -42,6 +42,10 @@ const stateForm = v.object({
   identity: v.optional(v.string()),
   /** It was updated. */
   version: v.optional(v.string()),
+  /** The newest release that it hears of. */
+  latest: v.optional(v.string()),
+  /** The coding engines on its machine, each with its newest release. */
+  engines: v.optional(v.array(v.object({ name: v.string(), current: v.string(), latest: v.string() })), []),
   fullDisk: v.optional(v.boolean(), false),
   /** This computer may be lent to servers that are neither Clouds nor the person's own. */
   sharedComputers: v.optional(v.boolean(), false),

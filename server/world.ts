@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { jsonFile } from '../desktop/ground/json-file.ts'
 import { openAuthority } from './certificates.ts'
-import { type Clock, realClock } from './clock.ts'
+import { type Clock, realClock, wait } from './clock.ts'
 import { type AskedEntry, CONTROL_FILE, type ControlState, createControl, RECORD_FILE } from './control.ts'
 import type { Machines } from './hosted/clouds.ts'
 import { type HostedNeeds, openHosted } from './hosted/hosted.ts'
@@ -31,6 +31,8 @@ interface ServerNeeds {
   readonly name: string
   /** Of its data. Without one, that has its name. */
   readonly folder?: string
+  /** The release that it starts with. */
+  readonly version?: string
 }
 
 interface CloudNeeds extends ServerNeeds, Pick<Machine, 'of'> {
@@ -66,6 +68,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   /** In the order in which they were asked for, since somebody's first is their My Cloud. */
   const machines: (Machine | undefined)[] = []
   let hostedOrigin: string | undefined
+  let isClosed = false
 
   const world = {
     home,
@@ -159,6 +162,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
     },
 
     async close() {
+      isClosed = true
       await Promise.all(servers.map(({ stop }) => stop()))
     },
   }
@@ -167,7 +171,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   async function place(kind: PlaceKind, { wakesMs, ...about }: PlaceNeeds) {
     let running: Awaited<ReturnType<typeof openPlace>>
     const server = await serve(about, async (needs) => {
-      running = await openPlace({ ...needs, kind, name: about.name, random, wakesMs, runsFile, fetch: world.fetch })
+      running = await openPlace({ ...needs, ...about, kind, random, wakesMs, runsFile, fetch: world.fetch })
       return running
     })
     return {
@@ -195,7 +199,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
 
   async function serve(
     { name, folder: place = name, isHidden = false }: Omit<PlaceNeeds, 'wakesMs'>,
-    open: (needs: Omit<HostedNeeds, 'random' | 'machines'> & { restart(): void }) => Promise<{
+    open: (needs: Omit<HostedNeeds, 'random' | 'machines'> & { restart(silentMs?: number): void }) => Promise<{
       readonly handle: Handler
       begin(): unknown
       close(): void
@@ -220,7 +224,11 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       async start() {
         if (stop) return
         const control = createControl({ dataDir, now: clock.now })
-        const restart = () => void server.stop().then(server.start)
+        async function restart(silentMs = 0) {
+          await server.stop()
+          await wait(clock, silentMs)
+          if (!isClosed) await server.start()
+        }
         const { handle, begin, close } = await open({ dataDir, control, clock, origin, restart })
         const listening = sockets
           ? await listen(handle, { host: ip, port, certificate }, acceptSocket({ origin, control }))

@@ -25,6 +25,7 @@ import { wireSshServers } from './ssh-servers.ts'
 import { wireSwitching } from './switching.ts'
 import { wireTeams } from './teams.ts'
 import { wireThisComputer } from './this-computer.ts'
+import { wireUpdateAll } from './update-all.ts'
 import { wireViewers } from './viewers.ts'
 import { wireWindow } from './window.ts'
 
@@ -113,6 +114,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     letIn: (id, environmentId) => together.ownServers.letIn(id, environmentId),
   })
   const serverStatus = wireServerStatus(everywhere)
+  wireUpdateAll({ ...everywhere, servers: serverStatus.saved, serverChanged: serverStatus.recheck })
   const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, lending: () => lending })
   const viewers = wireViewers({ ...everywhere, isAlwaysOn })
   const otherDesktops = wireOtherDesktops(everywhere)

@@ -23,7 +23,7 @@ export function wireServerStatus({
       .current()
       .environments.filter(isRemote)
       .filter((entry) => isHandSaved(entry) && entry.origin !== account.myCloud())
-  const entries = (): SavedServer[] =>
+  const saved = (): SavedServer[] =>
     handSaved().map(({ id, origin, ssh }) => ({ id, origin, tunnelled: ssh !== undefined }))
 
   const { open, opened } = onFirstUse(async () => {
@@ -32,7 +32,7 @@ export function wireServerStatus({
       import('../places/servers/server-status.ts'),
     ])
     const status = createServerStatus({
-      entries,
+      entries: saved,
       check: (origin) => checkServer(origin, { fetch: knownServers.plainFetch, cookieFetch: cookieRequests.fetch }),
       appVersion: life.facts.version,
       onChange() {
@@ -60,10 +60,14 @@ export function wireServerStatus({
       }),
     )
 
+  /** Something on this computer has just changed that server. */
+  const recheck = (id: string) => opened()?.recheck(id)
   /** The servers whose tunnel was up at the last look. */
   let reached = new Set<string>()
 
   return {
+    saved,
+    recheck,
     list: () => opened()?.list() ?? [],
     /** One that was forgotten hears nothing more. */
     placesChanged: () => opened()?.sync(),
@@ -71,7 +75,7 @@ export function wireServerStatus({
     tunnelsChanged() {
       const before = reached
       reached = new Set(handSaved().flatMap((entry) => (entry.ssh && wayTo(entry, tunnel) === 'up' ? [entry.id] : [])))
-      for (const id of reached.difference(before)) opened()?.recheck(id)
+      for (const id of reached.difference(before)) recheck(id)
     },
     close: () => opened()?.stop(),
   }

@@ -31,6 +31,7 @@ import { createSignedRequests } from './signed-requests.ts'
 import { createStop } from './stop.ts'
 import { createTravellers } from './travellers.ts'
 import { createTurns } from './turns.ts'
+import { createUpdates } from './updates.ts'
 import { refuseWhatWouldBeLost } from './would-be-lost.ts'
 
 const THINS_MS = 600_000
@@ -67,7 +68,7 @@ interface PlaceNeeds {
   readonly runsFile?: string | undefined
   /** This computer's keys are in it. */
   readonly environment?: NodeJS.ProcessEnv | undefined
-  restart(): void
+  restart(silentMs?: number): void
 }
 
 /** Opens a data folder and all that lives in it. Nothing runs there before `begin`. */
@@ -198,6 +199,12 @@ function furnish(needs: PlaceNeeds) {
     changed: work,
   })
   const homeInbox = createHomeInbox({ store: workspace.store, clock, turns, homeLease })
+  const updates = createUpdates({
+    ...{ store: workspace.store, clock, control, version: needs.version },
+    underWay: turns.underWay,
+    changed: work,
+    restart: needs.restart,
+  })
   let isUp = false
   return {
     ...needs,
@@ -221,6 +228,7 @@ function furnish(needs: PlaceNeeds) {
     stop,
     homeLease,
     homeInbox,
+    updates,
     /** The computers whose bots moved here, by their servers' ids. */
     movers: workspace.store.records<{ readonly id: string; readonly computer: string }>('mover'),
     /** Everything runs from now on, unless the bots live elsewhere. */
@@ -242,9 +250,9 @@ function furnish(needs: PlaceNeeds) {
     },
   }
 
-  /** The bots work here, unless they rest for another place. */
+  /** The bots work here, unless they rest for another place or for a restart. */
   function work() {
-    const works = isUp && !homeLease.rests()
+    const works = isUp && !homeLease.rests() && !updates.isHeld()
     if (works) homeInbox.clear()
     for (const one of [turns, automations]) {
       if (works) one.begin()

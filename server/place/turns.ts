@@ -57,6 +57,8 @@ export function createTurns({
     isBusy,
     /** Whether an answer is still to come, also from a bot that rests. */
     owes,
+    /** How many answers are on their way. */
+    underWay: () => (running ? turns.all().length : 0),
     /** Whether a bot is at something that it does by itself. */
     isRunning: () => running && turns.all().some(({ run }) => run),
     /** Has the bot answer a row, once however often it is asked. A place whose bots rest answers it later. */

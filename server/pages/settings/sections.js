@@ -20,7 +20,7 @@ export const groups = {
   Places: { workspaces: 'Your places', server: 'This place' },
   Bots: { teams: 'Where your bots live', keys: 'Keys', apps: 'Apps' },
   'This computer': { notifications: 'Permissions', lending: 'Lending', awake: 'Awake' },
-  App: { appearance: 'General', privacy: 'Privacy', about: 'About' },
+  App: { appearance: 'General', updates: 'Updates', privacy: 'Privacy', about: 'About' },
   Development: { bridge: 'Bridge' },
 }
 
@@ -46,6 +46,7 @@ export const needs = {
   teams: ({ cloudSendPage }) => cloudSendPage,
   lending: ({ cloudAccount, localControl }) => cloudAccount?.files ?? localControl,
   awake: ({ alwaysOnHome }) => alwaysOnHome,
+  updates: ({ updateAll }) => updateAll,
   privacy: ({ desktopAnalytics }) => desktopAnalytics.set,
 }
 

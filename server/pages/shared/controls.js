@@ -170,7 +170,8 @@ export function live({ state, onState }, read, draw) {
     now.replaceChildren(...draw(picked).filter(Boolean))
   }
   hears(now, onState, update)
-  attempt(state).then(({ value, trouble }) => (trouble ? now.replaceChildren(fact(trouble)) : update(value)))
+  // Some news begin with how things stand.
+  if (state) attempt(state).then(({ value, trouble }) => (trouble ? now.replaceChildren(fact(trouble)) : update(value)))
   return now
 }
 

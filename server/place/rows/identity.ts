@@ -48,11 +48,11 @@ const neighbours = v.strictObject({
 export const rows: Rows<Place> = ({
   kind,
   name,
-  version,
   identity,
   prove,
   control,
   sharedWith,
+  updates,
   workspace: { chats, store },
 }) => {
   const elsewhere = store.records<{ id: string }>('elsewhere')
@@ -73,8 +73,9 @@ export const rows: Rows<Place> = ({
           environmentId: identity(),
           ...(mayProve && prove({ environmentId: identity(), host, question })),
           label: name,
-          version: control.state().version ?? version,
+          version: updates.current(),
           capabilities: {
+            install: 'npx',
             ...{ move: 1, moveBack: 1, botMove: sharedWith() > 0 ? 0 : 1 },
             ...{ botLink: 3, botLinkDial: 1, botLinkInvite: 1, botLinkCommands: 1 },
             // A server of the person's own says so to them alone.
