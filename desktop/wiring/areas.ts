@@ -112,6 +112,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   const sshServers = wireSshServers({
     ...everywhere,
     letIn: (id, environmentId) => together.ownServers.letIn(id, environmentId),
+    serverChanged: (id) => serverStatus.recheck(id),
   })
   const serverStatus = wireServerStatus(everywhere)
   wireUpdateAll({ ...everywhere, servers: serverStatus.saved, serverChanged: serverStatus.recheck })

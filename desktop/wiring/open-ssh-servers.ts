@@ -22,6 +22,8 @@ import type { Everywhere } from './everywhere.ts'
 export interface SshServersNeeds extends Everywhere {
   /** The person set this server up at a saved place, whoever answered there before. */
   readonly letIn: (id: string, environmentId: string) => void
+  /** A server was set up or updated. */
+  readonly serverChanged: (id: string) => void
 }
 export type SshServers = Awaited<ReturnType<typeof openSshServers>>
 
@@ -35,6 +37,7 @@ export async function openSshServers({
   mainWindow,
   switching,
   letIn,
+  serverChanged,
   words,
   tell,
   log,
@@ -92,7 +95,10 @@ export async function openSshServers({
     freePort: () => freeLoopbackPort(takenPorts),
     ownEnvironmentId: switching.ownEnvironmentId,
     newId: randomUUID,
-    onChange: (view) => tellThisComputer(mainWindow.current(), 'server-install:state', view),
+    onChange(view) {
+      tellThisComputer(mainWindow.current(), 'server-install:state', view)
+      if (view.result) serverChanged(view.result.id)
+    },
   })
   /** The server takes its port and the next. A place's own can look free while its way is closed. */
   const takenPorts = () => [

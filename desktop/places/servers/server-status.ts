@@ -1,4 +1,5 @@
 import { type Clock, dayClock } from '../../ground/clock.ts'
+import { compareVersions } from '../ssh-servers/set-up/version-order.ts'
 import type { ServerCheck, ServerInstall, ServerReachCause } from './check-server.ts'
 import { type PlaceReach, placeReach } from './place-reach.ts'
 
@@ -169,15 +170,9 @@ export function reconnectDelay(failedBefore: number, random: () => number): numb
   return Math.round(half + half * random())
 }
 
-const numbersOf = (version: string | null) =>
-  /^(\d+)\.(\d+)\.(\d+)/
-    .exec(version ?? '')
-    ?.slice(1)
-    .map(Number)
+/** What comes before a release, such as a beta, counts as that release. */
+const releaseOf = (version: string | null) => /^\d+\.\d+\.\d+/.exec(version ?? '')?.[0]
 
 /** Whether a server runs an older release than the app. One that doesn't name its release never does. */
-export function versionBehind(server: string | null, app: string): boolean {
-  const [there = [], here = []] = [numbersOf(server), numbersOf(app)]
-  const at = there.findIndex((number, place) => number !== here[place])
-  return at >= 0 && Number(there[at]) < Number(here[at])
-}
+export const versionBehind = (server: string | null, app: string): boolean =>
+  compareVersions(releaseOf(server), releaseOf(app)) === -1

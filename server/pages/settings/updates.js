@@ -97,7 +97,7 @@ export default async ({ fwb: { updateAll, environments } }) => {
     live(
       updateAll,
       ({ rows }) => Object.entries(rows),
-      (rows) => [rows.length > 0 && group('Under way', undefined, ...rows.map(row))],
+      (rows) => [rows.length > 0 && group('How it goes', undefined, ...rows.map(row))],
     ),
   ]
 }

@@ -1,0 +1,53 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { until } from './support/app.ts'
+import { startWorld } from './support/world-app.ts'
+
+test('Settings say how a saved server is, and one button updates it once its bot has answered', async (t) => {
+  const { world, home: own, start } = await startWorld(t)
+  own.wish({ engines: [{ name: 'Coder', current: '1.0.0', latest: '1.1.0' }] })
+  const office = await world.server({ name: 'Office', version: '0.0.8' })
+  office.wish({ latest: '0.0.9' })
+  const { page, pages } = await start()
+  await page.run(`fwb.workspaces.add('link', '${office.origin}', '${office.admit()}')`).catch(() => {})
+  const there = await pages.showing('Signed in as its owner')
+  await there.run(`fetch('/api/bots').then((answer) => answer.json()).then(({ bots: [{ id }] }) =>
+    fetch('/api/bots/' + id + '/messages', {
+      method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ text: 'work 15' }),
+    })).then(({ ok }) => ok)`)
+  await there.run('fwb.workspaces.thisComputer()').catch(() => {})
+  const home = await pages.showing('Your team is at home')
+  const click = (button: string) =>
+    until(button, () =>
+      home.run(`{
+        const found = [...document.querySelectorAll('button')].find(({ innerText }) => innerText === '${button}')
+        found?.click()
+        Boolean(found)
+      }`),
+    )
+  const says = (words: string) => until(words, () => home.run(`document.body.innerText.includes('${words}')`))
+  const open = (section: string) =>
+    home.run(`history.pushState({}, '', '/settings/${section}'); dispatchEvent(new PopStateEvent('popstate'))`)
+
+  await open('workspaces')
+  await says('it runs an older release')
+  await open('updates')
+  await click('Look for updates')
+  await says('From 0.0.8 to 0.0.9')
+  await says('Coding engines on this computer')
+  await click('Update')
+  await says('Waits for 1 chat')
+  await says('Done: 0.0.9')
+  const updates = office.asked().filter(({ method, url }) => method === 'POST' && url === '/api/updates/server')
+  assert.equal(updates.length, 1)
+  await click('Look for updates')
+  await says('There is nothing to update')
+
+  office.endSessions()
+  await open('workspaces')
+  await click('Try now')
+  await says('no longer signed in there')
+  await office.stop()
+  await click('Try now')
+  await says('Doesn’t answer just now')
+})
