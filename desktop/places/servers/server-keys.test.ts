@@ -27,7 +27,7 @@ test('a server that has a key is believed its name, and nobody else who says it 
     const place = {
       identity: () => identity,
       prove: createProof(join(folder, dataDir)),
-      control: { state: () => ({}) },
+      updates: { current: () => undefined },
     }
     const made = rows({ ...place, sharedWith: () => 0, workspace: { store: { records() {} } } } as unknown as Place)
     const row = made.find(({ at }) => at.endsWith(DESCRIPTOR))
