@@ -181,7 +181,7 @@ export const onceSettled =
   }
 
 /** What a test wishes in place of the server's own answer, before anything takes effect. */
-async function inPlaceOf({ fate, answer }: Wish, gone: AbortSignal): Promise<Answer | undefined> {
+export async function inPlaceOf({ fate, answer }: Wish, gone: AbortSignal): Promise<Answer | undefined> {
   if (fate === 'never') {
     if (!gone.aborted) await new Promise((done) => gone.addEventListener('abort', done, { once: true }))
     return new Answer({ fate: 'lost' })

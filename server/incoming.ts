@@ -1,7 +1,11 @@
 import type { IncomingHttpHeaders } from 'node:http'
 
-/** `guest` is one bot on its way into a team's Cloud; `device` a computer that is signed in to the hosted service. */
-export type Role = 'owner' | 'member' | 'guest' | 'device'
+/**
+ * `guest` is one bot on its way into a team's Cloud; `device` a computer that is signed in to the hosted service. At the
+ * control plane, an `account` is a person who signed in, an `installation` a computer of theirs, and a `connector` the
+ * program that serves its address.
+ */
+export type Role = 'owner' | 'member' | 'guest' | 'device' | 'account' | 'installation' | 'connector'
 export interface Caller {
   readonly role: Role | 'nobody'
   /** The session or device that signed the request. */

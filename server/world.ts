@@ -68,6 +68,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   /** In the order in which they were asked for, since somebody's first is their My Cloud. */
   const machines: (Machine | undefined)[] = []
   let hostedOrigin: string | undefined
+  let controlPlaneOrigin: string | undefined
   let isClosed = false
 
   const world = {
@@ -141,6 +142,18 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       }
     },
 
+    /** Starts the control plane, by which phones reach this computer from anywhere. */
+    async controlPlane(about: ServerNeeds = { name: 'control-plane' }) {
+      const { openControlPlane } = await import('./control-plane/control-plane.ts')
+      let running: Awaited<ReturnType<typeof openControlPlane>>
+      const server = await serve(about, async (needs) => {
+        running = await openControlPlane({ ...needs, random, authority })
+        return running
+      })
+      controlPlaneOrigin = server.origin
+      return { ...server, people: () => running.people, installations: () => running.installations }
+    },
+
     /** What every place ran by itself, as each wrote it down. */
     runs: () => entries<RunEntry>(runsFile),
 
@@ -158,6 +171,10 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         KIV_WORLD_RUNS: runsFile,
         ...(authority && { NODE_EXTRA_CA_CERTS: authority.file }),
         ...(hostedOrigin && { KIV_CLOUD_ORIGIN: hostedOrigin }),
+        ...(controlPlaneOrigin && {
+          KIV_CONTROL_PLANE_URL: controlPlaneOrigin,
+          KIV_CLOUDFLARED_PATH: join(import.meta.dirname, 'control-plane/connector.js'),
+        }),
       }
     },
 
@@ -202,7 +219,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
     open: (needs: Omit<HostedNeeds, 'random' | 'machines'> & { restart(silentMs?: number): void }) => Promise<{
       readonly handle: Handler
       begin(): unknown
-      close(): void
+      close(): unknown
     }>,
   ) {
     const dataDir = join(folder, place)
@@ -240,7 +257,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         stop = async () => {
           handlers.delete(origin())
           await listening.close()
-          close()
+          await close()
         }
         await begin()
       },

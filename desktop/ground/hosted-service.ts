@@ -1,3 +1,5 @@
 /** Where the hosted service answers. Names under .example reach nobody, so that no code or key can go astray. */
 export const CLOUD_ORIGIN = 'https://cloud.marlzelk.example'
 export const STAGING_CLOUD_ORIGIN = 'https://cloud-staging.marlzelk.example'
+/** Lets phones reach this computer from anywhere. */
+export const CONTROL_PLANE_ORIGIN = 'https://connect.marlzelk.example'

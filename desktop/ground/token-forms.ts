@@ -14,6 +14,8 @@ export const TOKEN_PREFIXES = {
   /** This computer's server, at the services that a sign-in includes. */
   research: 'kiv_research_',
   pages: 'kiv_pages_',
+  /** This computer, at the service that makes phones reach it. */
+  installation: 'kiv_installation_',
 } as const
 
 /** 32 random bytes, as most of them end. */
@@ -25,3 +27,13 @@ export const RESEARCH_TOKEN = new RegExp(`^${TOKEN_PREFIXES.research}${SECRET}$`
 export const PAGES_TOKEN = new RegExp(`^${TOKEN_PREFIXES.pages}${SECRET}$`)
 /** What a person can type in place of a pairing token: without the digits and letters that are easily taken for each other. */
 export const PAIRING_CODE = /^[2-9A-HJ-NP-Z]{4}(-[2-9A-HJ-NP-Z]{4}){2}$/
+export const INSTALLATION_CREDENTIAL = new RegExp(`^${TOKEN_PREFIXES.installation}[A-Za-z0-9_-]{22}\\.${SECRET}$`)
+/** A person's sign-in at that service, which chooses its form. */
+export const ACCOUNT_TOKEN = /^\S{20,8192}$/
+
+/** What lets this computer serve its secure address. It goes through a file, as a line of its own. */
+export function isConnectorToken(value: unknown): value is string {
+  if (typeof value !== 'string' || /[\s\0]/.test(value)) return false
+  const bytes = Buffer.byteLength(value)
+  return bytes >= 40 && bytes <= 16_384
+}

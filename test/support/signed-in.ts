@@ -1,11 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { createCloudAccountClient } from '../../desktop/cloud/cloud-account/cloud-account.ts'
 import { englishText } from '../../desktop/ground/words/native-text.ts'
-import { openWorld } from '../../server/world.ts'
-import { createMadeUpClock } from './made-up-clock.ts'
+import type { openWorld } from '../../server/world.ts'
+import { openTestWorld } from './test-world.ts'
 
 /** The computer on which the account's client runs, as the client is told of it. */
 export const thisComputer = ({ fetch, clock }: World, { origin }: { readonly origin: string }) => ({
@@ -24,12 +21,7 @@ type World = Pick<Awaited<ReturnType<typeof openWorld>>, 'fetch' | 'clock'>
 
 /** A world without sockets, in made-up time: Clouds, the hosted service, and the account's client beside them. */
 export async function accountInWorld(t: TestContext, clouds: readonly string[] = ['My Cloud']) {
-  const home = mkdtempSync(join(tmpdir(), 'world-'))
-  t.after(() => rmSync(home, { recursive: true, force: true }))
-  const clock = createMadeUpClock()
-  await clock.pass(1)
-  const world = await openWorld({ home, clock, sockets: false })
-  t.after(world.close)
+  const { world, clock } = await openTestWorld(t)
   const machines = await Array.fromAsync(clouds, (name) => world.cloud({ name }))
   const hosted = await world.hosted()
   const pages: string[] = []

@@ -1,12 +1,9 @@
-import { appendFileSync } from 'node:fs'
-import { join } from 'node:path'
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { mailCode } from '../../mail.ts'
 import { digest, identityOf } from '../accounts.ts'
 import type { Hosted } from '../hosted.ts'
 
-/** What would be mailed: a line of JSON for each code. */
-const MAIL_FILE = 'mail.log'
 const LASTS_S = 600
 const TRIES = 5
 
@@ -35,9 +32,8 @@ export const rows: Rows<Hosted> = ({ accounts, clock, random, dataDir }) => {
       }),
       answer({ body: { email, deviceName: name, platform } }) {
         const attempt = random.secret()
-        const code = Array.from({ length: 8 }, () => random.pick('0123456789')).join('')
+        const code = mailCode(email, { dataDir, random })
         attempts.set(digest(attempt), { email, name, platform, code, until: clock.now() + LASTS_S * 1000, wrong: 0 })
-        appendFileSync(join(dataDir, MAIL_FILE), `${JSON.stringify({ to: email, code })}\n`, { mode: 0o600 })
         return { cloudContractVersion: 1, attempt, expiresIn: LASTS_S, resendAfter: 30, signupOpen: true }
       },
     }),
