@@ -11,6 +11,7 @@ import { openPlace } from './place/place.ts'
 import { privateReply } from './place/private-answers.ts'
 import { createScreen } from './place/screen.ts'
 import { createSessionsElsewhere } from './place/sessions-elsewhere.ts'
+import { createTailnetSide } from './place/tailnet-side.ts'
 import { realRandom } from './random.ts'
 import { acceptSocket } from './sockets.ts'
 
@@ -29,6 +30,8 @@ const control = createControl({ dataDir, now: clock.now })
 const owner = createOwner({ byHand: !process.connected })
 const elsewhere = createSessionsElsewhere()
 const screen = createScreen(clock)
+const toDesktop = process.send && ((message: object) => void process.send?.(message))
+const tailnet = toDesktop && createTailnetSide({ tool: env.KIV_TAILSCALE_PATH, port, toDesktop })
 control.record('environment', { env, pid: process.pid })
 
 let place: Awaited<ReturnType<typeof openPlace>> | undefined
@@ -42,6 +45,7 @@ const hear = () =>
     if (reply) process.send?.(reply)
     elsewhere.learn(message)
     screen.learn(message)
+    tailnet?.learn(message)
   })
 if (hearPortAfterMs) setTimeout(hear, hearPortAfterMs)
 else hear()
@@ -58,7 +62,7 @@ place = await openPlace({
   kind: 'computer',
   dataDir,
   version: env.KIV_APP_VERSION,
-  toDesktop: process.send && ((message) => void process.send?.(message)),
+  toDesktop,
   launchId: env.KIV_DESKTOP_LAUNCH_ID,
   owner,
   elsewhere,

@@ -16,6 +16,7 @@ import { answerPrivately } from './place/private-answers.ts'
 import { newCode, type Sessions } from './place/sessions.ts'
 import { type Random, realRandom } from './random.ts'
 import { acceptSocket } from './sockets.ts'
+import { installTailscale } from './tailscale/tailscale.ts'
 
 interface WorldNeeds {
   /** A home folder for everything in this world, the app's own too: nothing reaches the person's. */
@@ -62,6 +63,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   const runsFile = join(folder, 'runs.log')
   const addresses = jsonFile(join(folder, 'addresses.json'))
   const known = (existsSync(join(folder, 'addresses.json')) ? addresses.read() : {}) as Record<string, Address>
+  const tailscale = installTailscale(join(folder, 'tailscale'))
   const authority = sockets ? await openAuthority(folder) : undefined
   const handlers = new Map<string, Handler>()
   const servers: { stop(): Promise<void> }[] = []
@@ -75,6 +77,8 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
     home,
     clock,
     random,
+    /** This computer's, which is off at first. */
+    tailscale,
     /** Asks a server of this world, past all sockets. */
     fetch: fetchFrom((origin) => handlers.get(origin)),
 
@@ -169,6 +173,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         XAUTHORITY: process.env.XAUTHORITY ?? join(homedir(), '.Xauthority'),
         KIV_DATA_DIR: join(home, '.marlzelk'),
         KIV_WORLD_RUNS: runsFile,
+        KIV_TAILSCALE_PATH: tailscale.tool,
         ...(authority && { NODE_EXTRA_CA_CERTS: authority.file }),
         ...(hostedOrigin && { KIV_CLOUD_ORIGIN: hostedOrigin }),
         ...(controlPlaneOrigin && {

@@ -1,7 +1,7 @@
-import { chmodSync, existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
+import { writeProgram } from '../made-up-program.ts'
 
 /** How a made-up phone is, and what was done to it. */
 export interface PhoneState {
@@ -27,10 +27,5 @@ export function plugInPhone(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const phone = openPhone(folder)
   phone.change({ plugged: true })
-  const bridge = join(folder, 'adb')
-  const words = [process.execPath, fileURLToPath(new URL('bridge.ts', import.meta.url)), folder]
-  const quoted = words.map((word) => `'${word.replaceAll("'", "'\\''")}'`).join(' ')
-  writeFileSync(bridge, `#!/bin/sh\nexec ${quoted} "$@"\n`)
-  chmodSync(bridge, 0o700)
-  return { ...phone, bridge }
+  return { ...phone, bridge: writeProgram(join(folder, 'adb'), new URL('bridge.ts', import.meta.url), folder) }
 }

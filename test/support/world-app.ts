@@ -46,9 +46,18 @@ export async function startWorld(
   // Bots there work until then.
   t.after(home.remove)
   const hosted = await world.hosted()
-  const { NODE_EXTRA_CA_CERTS = '', KIV_CLOUD_ORIGIN = '', KIV_WORLD_RUNS = '' } = await world.environment()
+  const { NODE_EXTRA_CA_CERTS = '', KIV_CLOUD_ORIGIN = '', ...own } = await world.environment()
+  const { KIV_WORLD_RUNS = '', KIV_TAILSCALE_PATH = '' } = own
   const port = await freePort()
-  const env = { ...session.env, HOME: home.folder, NODE_EXTRA_CA_CERTS, KIV_CLOUD_ORIGIN, KIV_WORLD_RUNS, ...more }
+  const env = {
+    ...session.env,
+    HOME: home.folder,
+    NODE_EXTRA_CA_CERTS,
+    KIV_CLOUD_ORIGIN,
+    KIV_WORLD_RUNS,
+    KIV_TAILSCALE_PATH,
+    ...more,
+  }
 
   /** The app, whether or not it lives to show anything. */
   function launch(args: readonly string[] = []) {
