@@ -3,3 +3,5 @@ export const CLOUD_ORIGIN = 'https://cloud.marlzelk.example'
 export const STAGING_CLOUD_ORIGIN = 'https://cloud-staging.marlzelk.example'
 /** Lets phones reach this computer from anywhere. */
 export const CONTROL_PLANE_ORIGIN = 'https://connect.marlzelk.example'
+/** Its relays, at which phones and this computer meet: relay1, relay2 and so on. */
+export const RELAY_ZONE = 'relays.marlzelk.example'

@@ -1,0 +1,116 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
+import { RELAY_ZONE } from '../../ground/hosted-service.ts'
+import type { CredentialDocument } from '../../this-computer/credentials/secure-credential-state.ts'
+import { createCompanionE2E } from './companion-e2e.ts'
+import { deviceCounts, relayNeed } from './relay-need.ts'
+import { createE2EIdentity, readE2EIdentity, withE2EIdentity } from './transport-key.ts'
+
+const on = { enabled: true, routes: { relay: { on: true } } }
+const grant = {
+  ...{ token: 'a.b', hostId: 'h'.repeat(22), nodes: [`relay1.${RELAY_ZONE}`] },
+  ...{ expiresAt: 7_200_000, refreshAfter: 3_600_000 },
+}
+
+test('the relay is needed only while a phone may come by it', () => {
+  const cases: readonly (readonly [Parameters<typeof relayNeed>[0], boolean | undefined])[] = [
+    [undefined, undefined],
+    [{ enabled: false, error: 'it has ended' }, false],
+    [{ ...on, routes: {}, devices: [{}] }, false],
+    [{ ...on, error: 'busy', devices: [{}] }, undefined],
+    [{ ...on, devicesUnreadable: true, devices: [] }, undefined],
+    [on, undefined],
+    [{ ...on, devices: [] }, false],
+    [{ ...on, devices: [], pairing: { code: '1' } }, true],
+    [{ ...on, devices: [{ routes: 'local' }] }, false],
+    [{ ...on, devices: [{ routes: 'local' }, { routes: 'any' }] }, true],
+  ]
+  for (const [state, need] of cases) assert.equal(relayNeed(state), need, JSON.stringify(state))
+  const devices = [...Array(150).fill({ e2eAt: 1 }), { e2eAt: 'then' }, {}, {}]
+  assert.deepEqual(deviceCounts({ devices }), { e2e: 100, legacy: 3 })
+})
+
+test('a damaged key is none', () => {
+  const key = createE2EIdentity()
+  assert.deepEqual([key.privateKey.length, key.publicKey.length], [43, 87])
+  assert.deepEqual(readE2EIdentity(withE2EIdentity({}, key)), key)
+  const other = createE2EIdentity()
+  for (const damage of [
+    { version: 2 },
+    { publicKey: other.publicKey },
+    { privateKey: key.privateKey.slice(2) },
+    { privateKey: `${key.privateKey}=` },
+    { privateKey: Buffer.alloc(32).toString('base64url') },
+  ])
+    assert.equal(readE2EIdentity({ e2eTransportKey: { ...key, ...damage } }), undefined, JSON.stringify(damage))
+})
+
+/** A companion with one phone, in a made-up credential document whose writes take a moment. */
+function begin(answer: () => unknown = () => grant) {
+  const clock = createMadeUpClock()
+  const now = { document: {} as CredentialDocument, state: { ...on, devices: [{}] } as object }
+  const posted: { type: string; transportKey?: string | null; relay?: { relayToken: string } | null }[] = []
+  const asked: object[] = []
+  let writing: Promise<unknown> = Promise.resolve()
+  const e2e = createCompanionE2E({
+    read: () => structuredClone(now.document),
+    update: async (derive) => {
+      writing = writing.then(settle).then(async () => {
+        now.document = await derive(structuredClone(now.document))
+      })
+      await writing
+      return now.document as never
+    },
+    async fetchGrant(devices) {
+      asked.push(devices)
+      return answer()
+    },
+    companionState: async () => now.state,
+    post: (message) => posted.push(message as (typeof posted)[0]),
+    clock,
+    log() {},
+  })
+  return { e2e, now, posted, asked, clock }
+}
+
+test('the first token brings the key, which outlives every sign-out', async () => {
+  let isSignedIn = true
+  const { e2e, now, posted, clock } = begin(() => {
+    if (!isSignedIn) throw Object.assign(new Error('signed out'), { code: 'signed_out' })
+    return grant
+  })
+  assert.equal(e2e.message(), undefined)
+  void e2e.start()
+  await clock.pass(1)
+  // Another one comes while the first key is still being written.
+  e2e.credentialChanged()
+  await clock.pass(1)
+  const key = readE2EIdentity(now.document)
+  assert.ok(key)
+  assert.ok(posted.length > 0)
+  for (const { transportKey, relay } of posted)
+    assert.deepEqual([transportKey, relay?.relayToken], [key.privateKey, grant.token])
+
+  isSignedIn = false
+  e2e.credentialChanged()
+  await clock.pass(1)
+  const without = { type: 'marlzelk:companion-e2e', transportKey: key.privateKey, relay: null }
+  assert.deepEqual([posted.at(-1), e2e.message()], [without, without])
+  assert.deepEqual(e2e.relayToken(), { state: 'waiting', code: 'sign_in' })
+})
+
+test('nothing is asked for without a companion, nor for phones of this network alone', async () => {
+  const { e2e, now, asked, clock } = begin()
+  await e2e.prime()
+  await e2e.reconcile()
+  now.state = { ...on, devices: [{ routes: 'local' }] }
+  void e2e.start()
+  await clock.pass(60_000)
+  assert.equal(asked.length, 0)
+  now.state = { ...on, devices: [{ routes: 'any', e2eAt: 5 }] }
+  await clock.pass(30_000)
+  assert.deepEqual(asked, [{ e2e: 1, legacy: 0 }])
+  e2e.stop()
+  assert.deepEqual([clock.waits(), e2e.relayToken()], [[], { state: 'off' }])
+})
