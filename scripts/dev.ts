@@ -10,6 +10,7 @@ import about from '../package.json' with { type: 'json' }
 import { plugInPhone } from '../server/phone/phone.ts'
 import { openWorld } from '../server/world.ts'
 import { ownDesktop } from './own-desktop.ts'
+import { tailscaleSwitch } from './tailscale-switch.ts'
 import { virtualDesktops } from './virtual-desktops.ts'
 import { welcomeAda } from './welcome-ada.ts'
 
@@ -46,6 +47,8 @@ const ends: (() => unknown)[] = []
 const end = (run: () => unknown) => void ends.push(run)
 const desktop = await ownDesktop(end)
 const phone = plugInPhone(join(world.home, 'world/phone'))
+world.tailscale.change({ state: 'Running' })
+const tailscale = await tailscaleSwitch(world.tailscale, end)
 const desktops = [...(await virtualDesktops(end)), `${hosted.origin}/desktop?token=${randomUUID()}`]
 
 /** For a browser, or for "Add a server" in the app. */
@@ -56,6 +59,7 @@ function showLinks() {
   console.log(`Garage is behind SSH, and its page asks for this code: ${garage.admit()}`)
   console.log('Type "cut" to cut its line, and "mend" to mend it.')
   for (const address of desktops) console.log('Another desktop ', address)
+  console.log('Tailscale       ', tailscale, '(turns it off and on)')
   console.log('The computer "attic" has nothing on it yet: set a server up there in Settings, under "Your places".')
   console.log('Type "update" to publish this app’s version of that server, and "broken" for one that doesn’t start.')
 }

@@ -49,6 +49,8 @@ interface Needs {
   readonly places: Pick<SavedPlaces, 'current'>
   /** The bots' browsers, which the server has shown in the app's window. */
   readonly viewers: () => PrivateReceiver & { attach(child: Child): void }
+  /** Hears where the person's other computers can open the server. */
+  readonly tailnet: PrivateReceiver
   /** Knows what the person's sign-in includes. */
   readonly account: () => CloudAccountClient | undefined
   readonly computerDriver: () => CuaConnection | undefined
@@ -98,7 +100,7 @@ export function wireLocalServer(needs: Needs) {
     receive: (child: Child, message: unknown) => viewers().receive(child, message),
     run: (child: Child) => viewers().attach(child),
   }
-  const receivers: PrivateReceiver[] = [browsers, approvals, ...credentials.receivers, secrets]
+  const receivers: PrivateReceiver[] = [browsers, approvals, ...credentials.receivers, secrets, needs.tailnet]
   installApprovalModeChannel({ hub: shell.hub, packaged, readyServer: readyChild, request: approvals.request })
 
   const shares: EnvironmentShare[] = [

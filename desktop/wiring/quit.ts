@@ -20,6 +20,7 @@ export function wireQuit({
   moves,
   viewers,
   together,
+  tailnet,
   sshServers,
   serverStatus,
   filesSync,
@@ -70,6 +71,7 @@ export function wireQuit({
       lastStage: [
         // Until here, servers behind them are told that the app ends.
         { name: 'ssh tunnels', run: sshServers.close },
+        { name: 'tailnet share', run: tailnet.close },
         { name: 'data folder', run: releaseFolder },
         { name: 'tray', run: () => app.native.tray()?.destroy() },
       ],

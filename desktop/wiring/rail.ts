@@ -189,6 +189,7 @@ export function wireRail({
       },
     },
     probe: switching.probe,
+    tailscalePeers: async () => (await import('../phone/tailnet/tailscale-check.ts')).listTailscalePeers(),
     t,
   })
 

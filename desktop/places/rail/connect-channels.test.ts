@@ -10,6 +10,7 @@ test('＋ connects what a page names, and does only what it offers', async () =>
   const own = await openPage('http://127.0.0.1:8799/rail')
   const other = await openPage('https://office.example/')
   const did: unknown[][] = []
+  const network = { tailnet: null, peers: [{ hostName: 'attic' }] }
   const offers = { cloud: true, link: true, address: false }
   installConnectChannels({
     hub: shell.hub,
@@ -25,6 +26,7 @@ test('＋ connects what a page names, and does only what it offers', async () =>
       link: (...server) => void did.push(server),
     },
     probe: (...server) => void did.push(server),
+    tailscalePeers: () => network,
     t: englishText.t,
   })
   const { call } = inside(own)
@@ -40,7 +42,9 @@ test('＋ connects what a page names, and does only what it offers', async () =>
 
   for (const choice of ['address', 'organization', 'toString'])
     await assert.rejects(call('workspaces:add', choice), /isn't something to add/)
+  assert.deepEqual(await call('workspaces:tailscale-peers'), network)
   offers.link = false
+  assert.deepEqual(await call('workspaces:tailscale-peers'), { tailnet: null, peers: [] })
   await assert.rejects(call('workspaces:probe', 'a.example', ''), /isn't something to add/)
   await assert.rejects(inside(other).call('workspaces:add', 'cloud'), /only available in this app's window/)
   assert.deepEqual(did, [])

@@ -21,6 +21,7 @@ export function installConnectChannels({
   choices,
   add,
   probe,
+  tailscalePeers,
   t,
 }: {
   hub: Pick<Hub, 'answer'>
@@ -29,6 +30,8 @@ export function installConnectChannels({
   add: AddActions
   /** Only looks what answers there. */
   probe: (address: string, code: string) => unknown
+  /** The other machines of this computer's private network, any of which may have a server. */
+  tailscalePeers: () => unknown
   t: NativeText
 }) {
   const atMost = (most: number) => (value: unknown) => text(value).trim().slice(0, most)
@@ -59,7 +62,10 @@ export function installConnectChannels({
         return probe(server, secret)
       }),
     },
-    // Nothing here asks the private network yet.
-    { channel: 'workspaces:tailscale-peers', guard, answer: () => ({ tailnet: null, peers: [] }) },
+    {
+      channel: 'workspaces:tailscale-peers',
+      guard,
+      answer: () => (choices().link ? tailscalePeers() : { tailnet: null, peers: [] }),
+    },
   ])
 }
