@@ -79,6 +79,7 @@ async function runLaunch(areas: Areas) {
     { name: 'link to a team', run: () => void teams.ready() },
     { name: 'lending', run: lending.start },
     { name: 'other accounts', run: accounts.start },
+    { name: 'phone link', run: () => void areas.phone.start() },
     { name: 'links between bots', run: moves.links.start },
     { name: 'shared folders', run: filesSync.start },
     { name: 'Clouds on offer', run: app.buying.offers.readBrand },

@@ -22,7 +22,7 @@ const WINGS = [
 ]
 
 const root = join(import.meta.dirname, '..')
-const files = globSync(['{computer-driver,desktop,platform}/**/*.{js,ts}', 'server/**/*.ts'], { cwd: root })
+const files = globSync(['{companion,computer-driver,desktop,platform}/**/*.{js,ts}', 'server/**/*.ts'], { cwd: root })
 const imports = new Map(files.map((file) => [file, importsOf(file)]))
 
 const upward = files.flatMap((file) => {
@@ -33,11 +33,12 @@ const upward = files.flatMap((file) => {
 const unknown = files
   .filter((file) => /^desktop\/[^/]+\//.test(file) && wingOf(file) === -1)
   .map((file) => `${file} stands in no wing. Their order is in scripts/check-imports.ts.`)
-/** Programs of their own, which share nothing with the app but the desktop under both. */
+/** Programs of their own, which share nothing with the app but what lies under both. */
+const PROGRAMS = /^(companion|computer-driver)\//
 const entangled = files
-  .filter((file) => file.startsWith('computer-driver/') && !file.endsWith('.test.ts'))
+  .filter((file) => PROGRAMS.test(file) && !file.endsWith('.test.ts'))
   .flatMap((file) => (imports.get(file) ?? []).map((target) => [file, target] as const))
-  .filter(([, target]) => target.startsWith('desktop/') || target.startsWith('server/'))
+  .filter(([, target]) => /^(desktop\/(?!ground\/)|server\/)/.test(target))
   .map(([file, target]) => `${file} imports ${target}, but is a program of its own.`)
 const problems = [...upward, ...unknown, ...entangled, ...circles()]
 for (const problem of problems) console.error(problem)

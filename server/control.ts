@@ -148,7 +148,13 @@ export function createControl({ dataDir, now }: { dataDir: string; now: () => nu
 }
 export type Control = ReturnType<typeof createControl>
 
-const SECRET_HEADERS = ['authorization', 'cookie', 'x-marlzelk-desktop-owner', 'x-kiv-computer-secret']
+const SECRET_HEADERS = [
+  'authorization',
+  'cookie',
+  'x-marlzelk-desktop-owner',
+  'x-marlzelk-companion',
+  'x-kiv-computer-secret',
+]
 const TOKEN = /kiv_[\w-]{8,}/g
 
 /** The same secret leaves the same mark, so that a test can tell two apart without reading them. */

@@ -7,6 +7,8 @@ export const TOKEN_PREFIXES = {
   session: 'kiv_session_',
   /** What a QR code carries to a place in place of a code to type. */
   pairing: 'kiv_pairing_',
+  /** A phone or a computer that is paired with this one. */
+  companion: 'kiv_companion_',
   /** A place whose bots may send work to another. */
   link: 'kiv_link_',
   /** A computer that is signed in to the hosted service. */
@@ -22,6 +24,7 @@ export const TOKEN_PREFIXES = {
 const SECRET = '[A-Za-z0-9_-]{43}'
 export const SESSION_TOKEN = new RegExp(`^${TOKEN_PREFIXES.session}[A-Za-z0-9_-]{8,256}$`)
 export const PAIRING_TOKEN = new RegExp(`^${TOKEN_PREFIXES.pairing}${SECRET}$`)
+export const COMPANION_TOKEN = new RegExp(`^${TOKEN_PREFIXES.companion}${SECRET}$`)
 export const DEVICE_TOKEN = new RegExp(`^${TOKEN_PREFIXES.device}${SECRET}$`)
 export const RESEARCH_TOKEN = new RegExp(`^${TOKEN_PREFIXES.research}${SECRET}$`)
 export const PAGES_TOKEN = new RegExp(`^${TOKEN_PREFIXES.pages}${SECRET}$`)

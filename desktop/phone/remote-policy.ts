@@ -10,3 +10,11 @@ export const NO_ORGANIZATION: RemotePolicy = { isKnown: true }
 
 /** Not known counts as no. */
 export const remotePolicyAllows = ({ isKnown, forbiddenBy }: RemotePolicy) => isKnown && forbiddenBy === undefined
+
+/** Why nobody may reach this computer, in a sentence for the person; nothing where they may. */
+export function remoteRefusal(policy: RemotePolicy): string | undefined {
+  if (remotePolicyAllows(policy)) return undefined
+  return policy.forbiddenBy === undefined
+    ? 'Marlzelk can’t tell yet whether your organization allows remote access to this computer.'
+    : `${policy.forbiddenBy} does not allow remote access to this computer.`
+}

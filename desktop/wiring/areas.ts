@@ -16,6 +16,7 @@ import { wireLending } from './lending.ts'
 import { wireMoves } from './moves/moves.ts'
 import { wireNotifications } from './notifications.ts'
 import { wireOtherDesktops } from './other-desktops.ts'
+import { wirePhone } from './phone.ts'
 import { wirePlacesTogether } from './places-together.ts'
 import { wireRail } from './rail.ts'
 import { wireSavedApps } from './saved-apps.ts'
@@ -151,6 +152,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     showApp: links.reveal,
   })
   const awake = wireAwake({ ...everywhere, native: app.native, lending, menuChanged: app.menu.refresh })
+  const phone = wirePhone({ ...everywhere, credentials: thisComputer.credentials, awake })
   const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
   const savedApps = wireSavedApps({
     ...everywhere,
@@ -180,6 +182,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     app,
     lending,
     awake,
+    phone,
     notifications,
     savedApps,
     files,

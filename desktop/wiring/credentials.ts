@@ -52,7 +52,7 @@ export function wireCredentials({
     connectedAppsKeyCleared() {},
     t,
   })
-  serveCredentialSaves({ hub, guard: localOnly, setPhoneSaver() {}, save })
+  const savePhoneKey = serveCredentialSaves({ hub, guard: localOnly, save })
   installCredentialStoreIpc({
     hub,
     guard: localOnly,
@@ -70,6 +70,7 @@ export function wireCredentials({
     read,
     update,
     save,
+    savePhoneKey,
     /** Begins the read, which waits on nothing. */
     startReading: headStart.start,
     /** Before any server starts, and with the data folder leased. */

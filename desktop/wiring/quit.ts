@@ -27,6 +27,7 @@ export function wireQuit({
   app,
   lending,
   awake,
+  phone,
   computerControl,
   log,
 }: Areas) {
@@ -65,6 +66,7 @@ export function wireQuit({
         credentials.stop,
         { name: 'local server', run: () => moves.endServer(localServer.stop), limitMs: SERVER_AND_CLOUD_MS },
         computerControl.stop,
+        phone.stop,
         ...account.stops,
         accounts.stop,
       ],

@@ -22,7 +22,7 @@ const origin = () => `http://127.0.0.1:${port}`
 const place = await openPlace({
   ...{ kind: 'server', dataDir, version, control, clock, random: realRandom, origin },
   // Whoever works on that machine may let others in. A page is a stranger until it has signed in.
-  owner: { learn() {}, asks: (headers) => !headers['sec-fetch-site'] },
+  owner: { learn() {}, asks: (headers) => !headers['sec-fetch-site'], asksByPhone: () => false },
   restart: () => process.exit(1),
 })
 process.on('exit', () => place.workspace.store.settleNow())

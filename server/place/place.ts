@@ -99,6 +99,7 @@ export async function openPlace(needs: PlaceNeeds) {
 
   function identify({ headers }: Incoming): Caller {
     const { port, hostname } = new URL(needs.origin())
+    if (needs.owner?.asksByPhone(headers)) return { role: 'member' }
     // Another site's page asks for nobody, whatever its browser sends along. A tunnel may lead here from anywhere.
     const ownPage = !headers.origin || URL.parse(headers.origin)?.host === headers.host
     const session = sessionCaller(sessions, { headers, port: Number(port), ownPage })

@@ -56,22 +56,14 @@ async function launch({ packaged = true, ready = true, timeLimit = new AbortCont
     t: englishText.t,
     timeLimit: () => timeLimit,
   })
-  let saveFromPhone = async (_patch: unknown): Promise<unknown> => assert.fail()
-  serveCredentialSaves({
-    hub,
-    guard: localOnly,
-    setPhoneSaver(saver) {
-      saveFromPhone = saver
-    },
-    save,
-  })
+  const saveFromPhone = serveCredentialSaves({ hub, guard: localOnly, save })
   setLocalOrigin('http://127.0.0.1:8799')
   const page = desktop.inside(await desktop.openPage('http://127.0.0.1:8799/'))
   const set = (...values: unknown[]) => page.call('credential:set', ...values)
   if (packaged) await assert.rejects(set('openaiApiKey', 'k'), /Secure credentials are not ready/)
   await keys.open(await store.loadSecureCredentials())
   const token = proc && ownerToken(proc)
-  return { ...keys, desktop, set, saveFromPhone: (patch: unknown) => saveFromPhone(patch), events, token }
+  return { ...keys, desktop, set, saveFromPhone, events, token }
 }
 
 test('a key goes into the encrypted file and to the server, and an empty text clears it', async () => {

@@ -8,26 +8,25 @@ interface PhoneAnswer {
   readonly status: number
   readonly body: unknown
 }
-type PhoneSaver = (patch: unknown) => Promise<PhoneAnswer>
+/** Never fails. */
+export type PhoneSaver = (patch: unknown) => Promise<PhoneAnswer>
 
-/** Takes keys from this computer's Settings and from paired phones. */
+/** Takes keys from this computer's Settings. Answers what takes them from paired phones. */
 export function serveCredentialSaves({
   hub,
   guard,
-  setPhoneSaver,
   save,
 }: {
   readonly hub: Hub
   /** Lets this computer's own pages through. */
   readonly guard: Guard
-  readonly setPhoneSaver: (saver: PhoneSaver) => void
   readonly save: SaveWorkspaceCredential
-}) {
+}): PhoneSaver {
   hub.answer(
     'credential:set',
     guard('credential:set', (_from, name, value, options) => save(name, value, options)),
   )
-  setPhoneSaver(async (patch) => {
+  return async (patch) => {
     const credential = phoneKeyCredential(patch)
     if (!credential) {
       const error = 'From a phone, only API keys can be changed. Change other settings on your computer.'
@@ -39,7 +38,7 @@ export function serveCredentialSaves({
       const { message, status } = failure as Error & { status?: unknown }
       return { status: Number.isInteger(status) ? (status as number) : 503, body: { error: message } }
     }
-  })
+  }
 }
 
 const phoneKeys = new Map(PROVIDER_KEYS.filter(({ phone }) => phone).map(({ section, name }) => [section, name]))

@@ -1,0 +1,32 @@
+import { existsSync } from 'node:fs'
+import { onFirstUse } from '../ground/first-use.ts'
+import { reasonOf } from '../ground/steps.ts'
+import { answerRows } from '../pages/senders/channel-rows.ts'
+import { localOnly } from '../pages/senders/local-origin.ts'
+import { linkChannels } from '../phone/link-channels.ts'
+import type { PhoneNeeds } from './open-phone.ts'
+
+const STOP_MS = 2_500
+
+/** The person's phones reach this computer. All of it loads once somebody has turned that on, or looks at it. */
+export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
+  const { shell, path, log } = needs
+  const settingsPath = path('companion-settings.json')
+  const { open, opened, opening } = onFirstUse(async () => {
+    const { openPhone } = await import('./open-phone.ts')
+    return openPhone({ ...needs, settingsPath })
+  })
+  answerRows(shell.hub, linkChannels(localOnly, open))
+
+  return {
+    /** Behind the first window, which has the computer to itself. */
+    async start() {
+      if (!existsSync(settingsPath)) return
+      await open()
+        .then(({ link }) => link.startAtLaunch())
+        .catch((error) => log(`phone link: ${reasonOf(error)}`))
+    },
+    serverReady: () => opened()?.link.serverReady(),
+    stop: { name: 'phone link', run: async () => (await opening())?.link.close(), limitMs: STOP_MS },
+  }
+}
