@@ -76,6 +76,7 @@ async function runLaunch(areas: Areas) {
     { name: 'tailnet share', run: () => void areas.tailnet.start() },
     { name: 'windows for links', run: links.openWindows },
     { name: 'account', run: account.start },
+    { name: 'connected apps', run: () => void areas.connectedApps.start(account.restoring()) },
     { name: 'link to a team', run: () => void teams.ready() },
     { name: 'lending', run: lending.start },
     { name: 'other accounts', run: accounts.start },

@@ -155,7 +155,7 @@ const SECRET_HEADERS = [
   'x-marlzelk-companion',
   'x-kiv-computer-secret',
 ]
-const TOKEN = /kiv_[\w-]{8,}/g
+const TOKEN = /kiv_[\w-]{8,}|\b[0-9a-f]{64}\b/g
 
 /** The same secret leaves the same mark, so that a test can tell two apart without reading them. */
 const mark = (secret: string) => `•${createHash('sha256').update(secret).digest('hex').slice(0, 8)}`

@@ -1,9 +1,9 @@
 import type { IncomingHttpHeaders } from 'node:http'
 
 /**
- * `guest` is one bot on its way into a team's Cloud; `device` a computer that is signed in to the hosted service. At the
- * control plane, an `account` is a person who signed in, an `installation` a computer of theirs, and a `connector` the
- * program that serves its address.
+ * `guest` is one bot on its way into a team's Cloud; `device` a computer that is signed in to the hosted service, and
+ * `installation` one that is known there or at the control plane by a token for one thing alone. At the control plane, an
+ * `account` is a person who signed in, and a `connector` the program that serves their computer’s address.
  */
 export type Role = 'owner' | 'member' | 'guest' | 'device' | 'account' | 'installation' | 'connector'
 export interface Caller {

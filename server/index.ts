@@ -6,6 +6,7 @@ import { createControl, readControl } from './control.ts'
 import { onceSettled } from './http.ts'
 import { listen } from './listen.ts'
 import { createAppFetch } from './place/app-fetch.ts'
+import { createConnectedApps } from './place/connected-apps.ts'
 import { createOwner } from './place/owner.ts'
 import { openPlace } from './place/place.ts'
 import { privateReply } from './place/private-answers.ts'
@@ -32,6 +33,7 @@ const elsewhere = createSessionsElsewhere()
 const screen = createScreen(clock)
 const toDesktop = process.send && ((message: object) => void process.send?.(message))
 const tailnet = toDesktop && createTailnetSide({ tool: env.KIV_TAILSCALE_PATH, port, toDesktop })
+const connectedApps = createConnectedApps(env)
 control.record('environment', { env, pid: process.pid })
 
 let place: Awaited<ReturnType<typeof openPlace>> | undefined
@@ -46,6 +48,7 @@ const hear = () =>
     elsewhere.learn(message)
     screen.learn(message)
     tailnet?.learn(message)
+    connectedApps.learn(message)
   })
 if (hearPortAfterMs) setTimeout(hear, hearPortAfterMs)
 else hear()
@@ -67,6 +70,7 @@ place = await openPlace({
   owner,
   elsewhere,
   screen,
+  connectedApps,
   fetch: env.KIV_USER_DATA ? createAppFetch(env.KIV_USER_DATA) : undefined,
   control,
   clock,

@@ -175,7 +175,10 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         KIV_WORLD_RUNS: runsFile,
         KIV_TAILSCALE_PATH: tailscale.tool,
         ...(authority && { NODE_EXTRA_CA_CERTS: authority.file }),
-        ...(hostedOrigin && { KIV_CLOUD_ORIGIN: hostedOrigin }),
+        ...(hostedOrigin && {
+          KIV_CLOUD_ORIGIN: hostedOrigin,
+          KIV_COMPOSIO_BROKER_URL: `${hostedOrigin}/api/cloud/connected-apps`,
+        }),
         ...(controlPlaneOrigin && {
           KIV_CONTROL_PLANE_URL: controlPlaneOrigin,
           KIV_CLOUDFLARED_PATH: join(import.meta.dirname, 'control-plane/connector.js'),

@@ -23,6 +23,7 @@ export function wireCredentials({
   defaultDir,
   relaunch,
   cameLate,
+  connectedAppsKeyCleared,
   t,
   log,
 }: {
@@ -33,6 +34,7 @@ export function wireCredentials({
   readonly relaunch: () => void
   /** The keyring opened only after the launch: a server that runs has no keys. */
   readonly cameLate: () => void
+  readonly connectedAppsKeyCleared: () => void
   readonly t: NativeText
   readonly log: Log
 }) {
@@ -49,7 +51,7 @@ export function wireCredentials({
     // While the saved keys are unread, the refusal needn't wait for the keyring.
     available: async () => store.unreadable() || store.available(),
     update,
-    connectedAppsKeyCleared() {},
+    connectedAppsKeyCleared,
     t,
   })
   const savePhoneKey = serveCredentialSaves({ hub, guard: localOnly, save })
@@ -71,6 +73,7 @@ export function wireCredentials({
     update,
     save,
     savePhoneKey,
+    store,
     /** Begins the read, which waits on nothing. */
     startReading: headStart.start,
     /** Before any server starts, and with the data folder leased. */

@@ -6,6 +6,7 @@ import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createSystemProxy } from '../app/native/system-proxy.ts'
 import type { DesktopPrefs } from '../app/preferences/desktop-prefs.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import type { ConnectedApps } from '../cloud/connected-apps/connected-apps.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
 import { type Sending, send } from '../ground/requests.ts'
@@ -43,6 +44,7 @@ interface Needs {
   readonly path: Ground['path']
   readonly server: LocalServer
   readonly credentials: { readonly environment: EnvironmentShare; readonly receivers: readonly PrivateReceiver[] }
+  readonly connectedApps: ConnectedApps
   readonly launch: LaunchState
   readonly lease: HeldLease
   readonly preferences: DesktopPrefs
@@ -65,7 +67,7 @@ interface Needs {
 
 /** The local server's parts, tied to each other and to the launch. */
 export function wireLocalServer(needs: Needs) {
-  const { shell, server, credentials, launch, lease, preferences, places } = needs
+  const { shell, server, credentials, connectedApps, launch, lease, preferences, places } = needs
   const { account, viewers, errorBox, tell, t, log, logPath } = needs
   const { packaged, version } = shell.life.facts
   const resources = shell.life.folder('resources')
@@ -133,12 +135,11 @@ export function wireLocalServer(needs: Needs) {
       // These reach the server over its private port or from this app alone, never from the shell it was started in.
       name: 'never inherited',
       give: () => ({
-        KIV_COMPOSIO_BROKER_URL: undefined,
-        KIV_COMPOSIO_BROKER_TOKEN: undefined,
         KIV_BROWSER_CONNECTION: undefined,
         ...(packaged && { KIV_TEST_COOKIE_KEY: undefined }),
       }),
     },
+    connectedApps.environment,
   ]
 
   const supervisor = createServerSupervisor({
@@ -166,6 +167,7 @@ export function wireLocalServer(needs: Needs) {
     { name: 'system proxy', run: () => void proxy.refresh() },
     { name: 'X research', run: facts.includedX.serverStarted },
     { name: 'pages', run: facts.includedPages.serverStarted },
+    { name: 'connected apps', run: connectedApps.tellServer },
     { name: 'link commands', run: facts.linkCommands.serverStarted },
     { name: 'own listeners', run: (child) => reportOwnListeners(child) },
     { name: 'areas', run: tell.serverReady },

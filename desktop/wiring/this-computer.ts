@@ -1,4 +1,5 @@
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import { createConnectedApps } from '../cloud/connected-apps/connected-apps.ts'
 import type { CuaConnection } from '../pages/capabilities/driver-connection.ts'
 import type { PrivateReceiver } from '../this-computer/server-child/private-port.ts'
 import { wireCredentials } from './credentials.ts'
@@ -23,8 +24,21 @@ export function wireThisComputer({
     ...ground,
     relaunch: () => mainWindow().relaunch(),
     // A start gives them to the server.
-    cameLate: () => void localServer.restartQuietly(),
+    cameLate() {
+      connectedApps.checkIn()
+      void localServer.restartQuietly()
+    },
+    connectedAppsKeyCleared: () => connectedApps.checkIn(),
   })
-  const localServer = wireLocalServer({ ...ground, credentials })
-  return { credentials, localServer }
+  const { shell, server } = ground
+  const connectedApps = createConnectedApps({
+    ...ground,
+    ...credentials,
+    packaged: shell.life.facts.packaged,
+    server: () => (server.ready ? server.proc : undefined),
+    registerByAccount: async () => (await ground.account()?.connectedAppsAccess()) ?? null,
+    fetch: shell.profiles.get().fetch,
+  })
+  const localServer = wireLocalServer({ ...ground, credentials, connectedApps })
+  return { credentials, connectedApps, localServer }
 }

@@ -37,6 +37,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'lending', run: areas.lending.changed },
         { name: 'X research', run: () => areas.localServer.facts.includedX.onState(state) },
         { name: 'pages', run: () => areas.localServer.facts.includedPages.onState(state) },
+        { name: 'connected apps', run: () => areas.connectedApps.accountChanged(state) },
         { name: 'bought Cloud', run: () => areas.rail.announceAddedCloud(state) },
         { name: 'accounts', run: areas.accounts.changed },
         { name: 'menu', run: areas.app.menu.cloudChanged },

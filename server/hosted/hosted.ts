@@ -7,6 +7,7 @@ import { openStore, type Store } from '../workspace/store.ts'
 import { type Accounts, openAccounts } from './accounts.ts'
 import { type Checkouts, openCheckouts } from './checkouts.ts'
 import { type Clouds, type Machines, openClouds } from './clouds.ts'
+import { type Installations, openInstallations } from './installations.ts'
 
 export interface HostedNeeds {
   /** Keeps accounts, devices and all else that must outlive a restart. */
@@ -25,6 +26,7 @@ export interface Hosted extends HostedNeeds {
   readonly accounts: Accounts
   readonly clouds: Clouds
   readonly checkouts: Checkouts
+  readonly installations: Installations
 }
 
 export async function openHosted({ restart, ...needs }: HostedNeeds & { restart(): void }) {
@@ -33,7 +35,9 @@ export async function openHosted({ restart, ...needs }: HostedNeeds & { restart(
   const accounts = openAccounts({ ...needs, store })
   const clouds = openClouds({ ...needs, store })
   const checkouts = openCheckouts({ ...needs, store, accounts, clouds })
-  const rows = await rowsIn<Hosted>(new URL('rows/', import.meta.url), { ...needs, store, accounts, clouds, checkouts })
+  const installations = openInstallations({ ...needs, store })
+  const hosted = { ...needs, store, accounts, clouds, checkouts, installations }
+  const rows = await rowsIn<Hosted>(new URL('rows/', import.meta.url), hosted)
   return {
     handle: createHandler({ rows, identify, control, clock, restart }),
     accounts,
@@ -49,6 +53,8 @@ export async function openHosted({ restart, ...needs }: HostedNeeds & { restart(
     const [, token] = headers.authorization?.match(/^Bearer (.+)$/) ?? []
     if (!token) return NOBODY
     const device = accounts.deviceOf(token)
-    return device ? { role: 'device', id: device.id } : refused(401, 'invalid_token')
+    if (device) return { role: 'device', id: device.id }
+    const installation = installations.of(token)
+    return installation ? { role: 'installation', id: installation.id } : refused(401, 'invalid_token')
   }
 }

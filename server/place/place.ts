@@ -14,6 +14,7 @@ import { createBotsBrowsers } from './browsers/bots-browsers.ts'
 import { browserDeeds } from './browsers/browser-deeds.ts'
 import { createChoices } from './choices.ts'
 import { createComputerAsks } from './computer-asks.ts'
+import type { ConnectedApps } from './connected-apps.ts'
 import { createProof, environmentId } from './environment-id.ts'
 import { fileDeeds } from './file-deeds.ts'
 import { openToGuests } from './guests.ts'
@@ -58,6 +59,7 @@ interface PlaceNeeds {
   readonly elsewhere?: SessionsElsewhere | undefined
   /** This computer's, for its own bots. */
   readonly screen?: Screen | undefined
+  readonly connectedApps?: ConnectedApps | undefined
   /** How long a Cloud's machine takes to wake. */
   readonly wakesMs?: number | undefined
   /** Reaches the desktop that started this server, and nobody else. */
@@ -173,6 +175,7 @@ function furnish(needs: PlaceNeeds) {
       ...fileDeeds(sharedFolders),
       ...routineDeeds({ automations: () => automations, clock }),
       ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, computerAsks, workspace) : []),
+      ...(needs.connectedApps?.deeds ?? []),
       // Before those of browsers, which take any text.
       ...(needs.screen?.deeds((bot) => browsers?.opened()?.tab(bot) !== undefined) ?? []),
       ...(browsers ? browserDeeds({ open: browsers.open, attachments: workspace.attachments }) : []),

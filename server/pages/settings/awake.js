@@ -1,6 +1,4 @@
-import { fact, group, live, toggle } from '../shared/controls.js'
-
-const LOOK_MS = 5_000
+import { fact, group, live, looked, toggle } from '../shared/controls.js'
 
 const clock = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
 const ROUTINES = {
@@ -44,20 +42,11 @@ export default ({ fwb: { routines, alwaysOnHome } }) => [
 
 /** A switch, and below it what it does now: plugged in or not, that changes by itself. */
 function switched(name, { about, state, isOn, set, inWords }) {
-  let tell
-  const now = live({ state, onState }, inWords, (words) => [fact('Now', words)])
-  /** Asks for as long as somebody can see it. */
-  function onState(run) {
-    tell = run
-    const timer = setInterval(async () => {
-      if (!now.isConnected) clearInterval(timer)
-      else if (!document.hidden) run(await state())
-    }, LOOK_MS)
-    return () => clearInterval(timer)
-  }
+  const source = looked(state, () => now)
+  const now = live(source, inWords, (words) => [fact('Now', words)])
   async function change(on) {
     const changed = await set(on)
-    tell(changed)
+    source.tell(changed)
     return isOn(changed)
   }
   return [toggle(name, { about, read: async () => isOn(await state()), change }), now]

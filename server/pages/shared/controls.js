@@ -175,6 +175,27 @@ export function live({ state, onState }, read, draw) {
   return now
 }
 
+const LOOK_MS = 5_000
+/**
+ * For `live`, what nobody tells of when it changes: `state` is asked again for as long as somebody can see the element.
+ * `tell` shows what is known already.
+ */
+export function looked(state, element) {
+  let tell
+  return {
+    state,
+    onState(run) {
+      tell = run
+      const timer = setInterval(async () => {
+        if (!element().isConnected) clearInterval(timer)
+        else if (!document.hidden) run(await state())
+      }, LOOK_MS)
+      return () => clearInterval(timer)
+    },
+    tell: (value) => tell(value),
+  }
+}
+
 let lists = 0
 function field(name, { label, options, value, type = 'text', placeholder, suggestions = [] }) {
   const control = options

@@ -14,7 +14,7 @@ const change = v.looseObject({
   onboarding: v.optional(v.looseObject({ completedAt: v.optional(v.string()), version: v.optional(v.number()) })),
 })
 
-export const rows: Rows<Place> = ({ control, workspace: { settings, connections } }) => {
+export const rows: Rows<Place> = ({ control, connectedApps, workspace: { settings, connections } }) => {
   const features = () => ({ ...FEATURES, sharedComputers: control.state().sharedComputers })
   const config = () => ({ profile: {}, ...settings.read(), features: features() })
   return [
@@ -35,7 +35,15 @@ export const rows: Rows<Place> = ({ control, workspace: { settings, connections 
       },
     }),
     // The desktop stores the keys that it sends; nothing here calls a provider with them.
-    row({ at: 'PUT /api/config', who: ['owner'], answer: () => ({ ok: true }) }),
+    row({
+      at: 'PUT /api/config',
+      who: ['owner'],
+      body: v.unknown(),
+      answer({ body }) {
+        connectedApps?.configured(body)
+        return { ok: true }
+      },
+    }),
     row({ at: 'POST /api/config/reload', who: ['owner'], answer: () => ({ ok: true, config: config() }) }),
   ]
 }

@@ -12,7 +12,7 @@ const noServer = () => refused(404, 'there is no such MCP server')
 
 /** Apps and keys, without their secrets, and how another place hands over its own. */
 export const rows: Rows<Place> = (place) => {
-  const { kind, name: label, identity, workspace } = place
+  const { kind, name: label, identity, connectedApps, workspace } = place
   const { connections } = workspace
 
   const listed = ({ id, label, server, signIn, account, project }: Connection) => {
@@ -58,6 +58,11 @@ export const rows: Rows<Place> = (place) => {
           (connections.get('composio')?.apps ?? []).map((app) => [app, { connected: true }]),
         ),
       }),
+    }),
+    row({
+      at: 'GET /api/connected-apps',
+      who: ['owner'],
+      answer: () => ({ runsOn: connectedApps?.runsOn() }),
     }),
     row({
       at: 'PUT /api/cloud-connections/held-keys',
