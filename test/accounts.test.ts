@@ -43,7 +43,7 @@ test('a click on another account’s place puts that account in use, and finds n
     const news = hosted.asked().slice(seen)
     seen += news.length
     // What the app reports by itself comes at any moment.
-    const wanted = news.filter(({ url }) => !/\/(pages|move-status|updates-consent)$/.test(url))
+    const wanted = news.filter(({ url }) => !/\/(pages|connected-apps|me|move-status|updates-consent)$/.test(url))
     return wanted.map(({ method, url, id = '' }) => {
       const { email } = hosted.accounts().ofDevice({ role: 'device', id })
       return `${method} ${url.split('/').at(-1)} ${email}`

@@ -24,6 +24,15 @@ const WAITS = {
   'places/ssh-servers/ssh-launch.ts': { LAUNCH_WAIT_MS: 5_000 },
 }
 
+/** What the app is told of its world; folders and the screen are a test's own. */
+const OF_WORLD = [
+  'NODE_EXTRA_CA_CERTS',
+  'KIV_CLOUD_ORIGIN',
+  'KIV_COMPOSIO_BROKER_URL',
+  'KIV_TAILSCALE_PATH',
+  'KIV_WORLD_RUNS',
+]
+
 /**
  * The real app in a world of its own: a screen, a keyring, a browser, the hosted service and whatever a test adds. Unless
  * this computer is to be lent, its person has paused that: it signs in at their Clouds at any moment, and tests count that.
@@ -46,18 +55,9 @@ export async function startWorld(
   // Bots there work until then.
   t.after(home.remove)
   const hosted = await world.hosted()
-  const { NODE_EXTRA_CA_CERTS = '', KIV_CLOUD_ORIGIN = '', ...own } = await world.environment()
-  const { KIV_WORLD_RUNS = '', KIV_TAILSCALE_PATH = '' } = own
+  const environment = Object.entries(await world.environment()).filter(([name]) => OF_WORLD.includes(name))
   const port = await freePort()
-  const env = {
-    ...session.env,
-    HOME: home.folder,
-    NODE_EXTRA_CA_CERTS,
-    KIV_CLOUD_ORIGIN,
-    KIV_WORLD_RUNS,
-    KIV_TAILSCALE_PATH,
-    ...more,
-  }
+  const env = { ...session.env, HOME: home.folder, ...Object.fromEntries(environment), ...more }
 
   /** The app, whether or not it lives to show anything. */
   function launch(args: readonly string[] = []) {

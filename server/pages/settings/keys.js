@@ -55,7 +55,7 @@ export default async ({ fwb }) => {
         'Save',
         saveForApps,
         { key: { label: 'Key', type: 'password' } },
-        { about: 'It counts before your sign-in. Saved empty, the one before is gone.' },
+        { about: 'It counts instead of your sign-in. Saved empty, the one before is gone.' },
       ),
     ),
   ]
