@@ -129,8 +129,13 @@ test('a bot on My Cloud sees the windows here and writes in one, as far as the p
       return messages.at(-1).role === 'bot' && messages.at(-1).text.match(answer)
     })
   }
+  // What is lent is told to it anew each time.
+  const introductions = () => cloud.asked().filter(({ url }) => url === '/api/shared-computers/connect').length
+  await until('the first introduction', () => introductions() > 0)
+  const before = introductions()
   await tray.choose('Turn on screen control')
   await reads('My Cloud can use this computer')
+  await until('the next introduction', () => introductions() > before)
   const [, pid, window_id] = await tell('use list_windows', /"Notes" \(pid (\d+), window_id (\d+)\)/)
   const asked = { pid: Number(pid), window_id: Number(window_id), text: 'Hello' }
   await tell(`use type_text ${JSON.stringify(asked)}`, /./)

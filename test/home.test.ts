@@ -31,11 +31,14 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   const { id } = places.environments.find(({ home }: { home?: boolean }) => home)
   writeFileSync(file('environments-custom.json'), JSON.stringify({ ...places, activeId: id }))
   writeFileSync(file('doubted-place.json'), JSON.stringify({ server: id, surely: true }))
+  const codes = () => asked(hosted, '/pairing').length
+  const codesBefore = codes()
   const second = await start({ showing: 'It stopped responding last time' })
   const tryAgain = `[...document.querySelectorAll('button')].find((one) => one.innerText === 'Try again').click()`
   await (await second.pages.at('http://127.0.0.1')).run(tryAgain)
   second.page = await second.pages.showing('Signed in as its owner')
-  assert.deepEqual([asked(hosted, '/wake').length, asked(hosted, '/pairing').length], [1, 1])
+  assert.equal(asked(hosted, '/wake').length, 1)
+  assert.ok(codes() - codesBefore <= 2, 'one for the window, and one for shared folders while that stood here')
 
   // What a proxy says in place of My Cloud's page is no page of it.
   cloud.wish({ wishes: [{ at: 'GET /chats', answer: { proxy: 502 } }] })

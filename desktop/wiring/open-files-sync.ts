@@ -5,8 +5,9 @@ import { CloudAsleepError } from '../cloud/clouds/power-gate.ts'
 import { createAccountFolders } from '../files-sync/account-folders.ts'
 import { type CloudFiles, openCloudFiles } from '../files-sync/cloud-files.ts'
 import { createFilesChannels, type FilesLending } from '../files-sync/files-channels.ts'
-import { isWithin, realClock, wait } from '../ground/clock.ts'
+import { isWithin } from '../ground/clock.ts'
 import type { Fetch } from '../ground/requests.ts'
+import { activeRemote } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
 import type { Everywhere } from './everywhere.ts'
@@ -15,14 +16,22 @@ import type { Everywhere } from './everywhere.ts'
 const AWAKE_MS = 90_000
 /** A window that My Cloud doesn't know is signed in there no more often. */
 const SIGN_IN_AGAIN_MS = 10 * 60_000
-/** A window that is just opening My Cloud signs in there by itself. Each sign-in takes a code, and there are few. */
-const WINDOW_SIGNS_IN_MS = 5_000
 
 /** A shared folder is a copy at My Cloud alone: no bot there works in the folder itself yet. */
 const noLending: FilesLending = { lend: async () => undefined, unlend: async () => {} }
 
 /** The files of whoever is signed in: each account has its own folders, and none of them reaches another one's Cloud. */
-export function openFilesSync({ shell, env, cookieRequests, ownFolders, mainWindow, account, t, log }: Everywhere) {
+export function openFilesSync({
+  shell,
+  env,
+  places,
+  cookieRequests,
+  ownFolders,
+  mainWindow,
+  account,
+  t,
+  log,
+}: Everywhere) {
   const { life, desk, power, startChild } = shell
   const folders = createAccountFolders(join(life.folder('data'), cloudTarget(env).sync))
   const signedIn = () => account.client()?.state().account?.id
@@ -66,7 +75,7 @@ export function openFilesSync({ shell, env, cookieRequests, ownFolders, mainWind
 
   let heardAt = Number.NEGATIVE_INFINITY
   let signedInAt = Number.NEGATIVE_INFINITY
-  let signingIn: Promise<void> | undefined
+  let signingIn: Promise<boolean> | undefined
   /** Asks as the window, and never wakes a Cloud that sleeps. */
   const askMyCloud: Fetch = async (url, init) => {
     const cloud = new URL(url).origin
@@ -81,22 +90,17 @@ export function openFilesSync({ shell, env, cookieRequests, ownFolders, mainWind
       throw new CloudAsleepError()
     }
     heardAt = Date.now()
-    if (answer.status !== 401) return answer
+    // Each sign-in takes a code, and there are few: on its way to My Cloud, the window signs in by itself.
+    if (answer.status !== 401 || activeRemote(places.current())?.origin === cloud) return answer
     if (!isWithin(SIGN_IN_AGAIN_MS, signedInAt, heardAt)) {
       signedInAt = heardAt
-      signingIn = signIn(cloud).finally(() => {
+      signingIn = account.reconnectCloud(cloud).finally(() => {
         signingIn = undefined
       })
     }
     if (!signingIn) return answer
     await signingIn.catch((error) => log(`files: not signed in at My Cloud (${reasonOf(error)})`))
     return cloud === myCloud() ? cookieRequests.fetch(url, init) : answer
-  }
-  async function signIn(cloud: string) {
-    await wait(realClock, WINDOW_SIGNS_IN_MS)
-    const { status, body } = await cookieRequests.fetch(`${cloud}/api/sync`, {})
-    void body?.cancel()
-    if (status === 401 && cloud === myCloud()) await account.reconnectCloud(cloud)
   }
 
   const { answers, forgetPicked } = createFilesChannels({
