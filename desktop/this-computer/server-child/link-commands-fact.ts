@@ -1,5 +1,6 @@
 import type { Child } from '../../../platform/children.ts'
 import { placeKey } from '../../ground/place-key.ts'
+import { createServerFact } from './server-fact.ts'
 
 interface LinkCommands {
   /** The person's own Clouds may run commands here. */
@@ -17,31 +18,19 @@ export function createLinkCommandsFact({
   log: (line: string) => void
 }) {
   let fact: LinkCommands = { on: false }
-  let sent: { child: Child; text: string } | undefined
+  const { changed, serverStarted } = createServerFact({
+    about: 'link commands',
+    message: () => ({ type: 'marlzelk:link-commands', ...fact }),
+    server,
+    log,
+  })
 
   return {
     observe(summary: unknown) {
       fact = readSummary(summary)
-      send()
+      changed()
     },
-    serverStarted() {
-      sent = undefined
-      send()
-    },
-  }
-
-  function send() {
-    const child = server()
-    if (!child) return
-    const message = { type: 'marlzelk:link-commands', ...fact }
-    const text = JSON.stringify(message)
-    if (sent?.child === child && sent.text === text) return
-    try {
-      child.post(message)
-      sent = { child, text }
-    } catch (error) {
-      log(`link commands fact sync failed: ${(error as Error).message}`)
-    }
+    serverStarted,
   }
 }
 
