@@ -73,7 +73,6 @@ async function runLaunch(areas: Areas) {
     // The first window readies itself behind it.
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
     { name: 'awake', run: areas.awake.start },
-    { name: 'tailnet share', run: () => void areas.tailnet.start() },
     { name: 'windows for links', run: links.openWindows },
     { name: 'account', run: account.start },
     { name: 'connected apps', run: () => void areas.connectedApps.start(account.restoring()) },

@@ -24,7 +24,6 @@ import { wireSenders } from './senders.ts'
 import { wireServerStatus } from './server-status.ts'
 import { wireSshServers } from './ssh-servers.ts'
 import { wireSwitching } from './switching.ts'
-import { wireTailnet } from './tailnet.ts'
 import { wireTeams } from './teams.ts'
 import { wireThisComputer } from './this-computer.ts'
 import { wireUpdateAll } from './update-all.ts'
@@ -38,10 +37,9 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   const { launching } = given
   const ground = wireGround({ ...given, tunnel: (id) => sshServers.tunnel(id) })
   const isAlwaysOn = () => awake.isAlwaysOn()
-  const tailnet = wireTailnet({ ...ground, route: () => undefined, changed() {} })
   const thisComputer = wireThisComputer({
     ...ground,
-    tailnet: tailnet.receiver,
+    phone: () => phone,
     isAlwaysOn,
     mainWindow: () => mainWindow,
     account: () => account.client(),
@@ -168,7 +166,6 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     ...thisComputer,
     ...window,
     launching,
-    tailnet,
     sshServers,
     serverStatus,
     moves,

@@ -52,7 +52,7 @@ interface Needs {
   /** The bots' browsers, which the server has shown in the app's window. */
   readonly viewers: () => PrivateReceiver & { attach(child: Child): void }
   /** Hears where the person's other computers can open the server. */
-  readonly tailnet: PrivateReceiver
+  readonly phone: () => PrivateReceiver
   /** Knows what the person's sign-in includes. */
   readonly account: () => CloudAccountClient | undefined
   readonly computerDriver: () => CuaConnection | undefined
@@ -102,7 +102,11 @@ export function wireLocalServer(needs: Needs) {
     receive: (child: Child, message: unknown) => viewers().receive(child, message),
     run: (child: Child) => viewers().attach(child),
   }
-  const receivers: PrivateReceiver[] = [browsers, approvals, ...credentials.receivers, secrets, needs.tailnet]
+  const tailnetShare: PrivateReceiver = {
+    name: 'tailnet share',
+    receive: (child, message) => needs.phone().receive(child, message),
+  }
+  const receivers: PrivateReceiver[] = [browsers, approvals, ...credentials.receivers, secrets, tailnetShare]
   installApprovalModeChannel({ hub: shell.hub, packaged, readyServer: readyChild, request: approvals.request })
 
   const shares: EnvironmentShare[] = [

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import type { Child } from '../../platform/children.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { answerRows } from '../pages/senders/channel-rows.ts'
@@ -19,14 +20,19 @@ export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
   answerRows(shell.hub, linkChannels(localOnly, open))
 
   return {
+    name: 'tailnet share',
+    /** Of this computer's server, which says where the person's other computers can open it. */
+    receive: (child: Child, message: unknown) => opened()?.share.receive(child, message) === true,
     /** Behind the first window, which has the computer to itself. */
     async start() {
       if (!existsSync(settingsPath)) return
       await open()
-        .then(({ link }) => link.startAtLaunch())
+        .then(({ link, share }) => Promise.all([share.apply(), link.startAtLaunch()]))
         .catch((error) => log(`phone link: ${reasonOf(error)}`))
     },
-    serverReady: () => opened()?.link.serverReady(),
+    serverReady: () => Promise.all([opened()?.share.apply(), opened()?.link.serverReady()]),
     stop: { name: 'phone link', run: async () => (await opening())?.link.close(), limitMs: STOP_MS },
+    /** The server that Tailscale answers for is gone. */
+    lastStage: () => void opened()?.share.stop(),
   }
 }

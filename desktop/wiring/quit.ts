@@ -20,7 +20,6 @@ export function wireQuit({
   moves,
   viewers,
   together,
-  tailnet,
   sshServers,
   serverStatus,
   filesSync,
@@ -73,7 +72,7 @@ export function wireQuit({
       lastStage: [
         // Until here, servers behind them are told that the app ends.
         { name: 'ssh tunnels', run: sshServers.close },
-        { name: 'tailnet share', run: tailnet.close },
+        { name: 'tailnet share', run: phone.lastStage },
         { name: 'data folder', run: releaseFolder },
         { name: 'tray', run: () => app.native.tray()?.destroy() },
       ],

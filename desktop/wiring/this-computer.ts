@@ -1,7 +1,6 @@
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { createConnectedApps } from '../cloud/connected-apps/connected-apps.ts'
 import type { CuaConnection } from '../pages/capabilities/driver-connection.ts'
-import type { PrivateReceiver } from '../this-computer/server-child/private-port.ts'
 import { wireCredentials } from './credentials.ts'
 import type { Ground } from './ground.ts'
 import { wireLocalServer } from './local-server.ts'
@@ -15,7 +14,7 @@ export function wireThisComputer({
   mainWindow: () => ReturnType<typeof wireMainWindow>
   account: () => CloudAccountClient | undefined
   viewers: Parameters<typeof wireLocalServer>[0]['viewers']
-  tailnet: PrivateReceiver
+  phone: Parameters<typeof wireLocalServer>[0]['phone']
   /** How to reach the driver that sees and drives this screen. */
   computerDriver: () => CuaConnection | undefined
   isAlwaysOn: () => boolean

@@ -57,7 +57,6 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'moves', run: areas.moves.serverReady },
         { name: 'Clouds on offer', run: areas.app.buying.offers.serverStarted },
         { name: 'routines', run: areas.awake.serverReady },
-        { name: 'tailnet share', run: areas.tailnet.serverReady },
         { name: 'phone link', run: areas.phone.serverReady },
       ]),
     serverGone: () => inOrder((areas) => [{ name: 'routines', run: areas.awake.serverGone }]),

@@ -8,6 +8,7 @@ import { type TestContext, test } from 'node:test'
 import type { Child } from '../../../platform/children.ts'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import type { LeftProgram } from '../../this-computer/left-program.ts'
+import type { WayIn } from '../companion/settings.ts'
 import { createTailnetShare } from './tailnet-share.ts'
 import type { TailscaleCheck } from './tailscale-check.ts'
 
@@ -15,7 +16,8 @@ const NAME = 'desk.tail1.ts.net'
 const ready = (https: boolean): TailscaleCheck => ({
   ...{ state: 'ready', name: NAME, addresses: ['100.64.0.1'], https, cli: '/tailscale' },
 })
-const wanted = { on: true, computers: true, name: NAME }
+const off: WayIn = { on: false, since: null }
+const wanted: WayIn = { on: true, since: 5, name: NAME, computers: true }
 
 /** A made-up Tailscale and server around the real share. Its `serve` gets its port unless `takes` says otherwise. */
 function begin(t: TestContext, given: { check?: TailscaleCheck; served?: number[]; takes?: 'port' | 'nothing' } = {}) {
@@ -26,7 +28,7 @@ function begin(t: TestContext, given: { check?: TailscaleCheck; served?: number[
   const programs: (ChildProcess & { args: string; ended?: string; end(how?: string): void })[] = []
   const now = {
     check: ready(true) as TailscaleCheck,
-    route: wanted as Parameters<typeof createTailnetShare>[0]['route'] extends () => infer Route ? Route : never,
+    route: wanted,
     allowed: true,
     server: undefined as { child: Child; port: number } | undefined,
     served: [] as number[],
@@ -149,14 +151,14 @@ test('https that ended by itself comes back once the person asks for it, not bef
 
 test('it follows the server’s port and the person’s switch', async (t) => {
   const { share, now, told, programs, settled, serverStarts } = begin(t)
-  now.route = { ...wanted, computers: false }
+  now.route = { on: true, since: 5, name: NAME }
   assert.equal((await serverStarts()).on, false)
   assert.deepEqual([now.checks, told], [0, []])
   now.route = wanted
   await settled(share.apply())
   await serverStarts(18799)
   assert.deepEqual([programs[0]?.ended, programs[1]?.args.endsWith(':18799')], ['SIGTERM', true])
-  now.route = { on: false }
+  now.route = off
   assert.equal((await settled(share.apply())).on, false)
   assert.deepEqual([programs[1]?.ended, told.at(-1)], ['SIGTERM', null])
 })
@@ -206,7 +208,7 @@ test('an app that ends while Tailscale still begins leaves nothing behind', asyn
 
 test('what a killed app left behind is ended, also when nothing is shared any more', async (t) => {
   const { now, log, marker, serverStarts } = begin(t)
-  now.route = undefined
+  now.route = off
   writeFileSync(marker, JSON.stringify({ pid: 77, port: 8799, httpsPort: 8443 }))
   await serverStarts()
   assert.deepEqual(now.left, { pid: 77, command: 'serve --https=8443 http://127.0.0.1:8799' })

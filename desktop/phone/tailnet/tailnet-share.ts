@@ -3,6 +3,7 @@ import type { Child } from '../../../platform/children.ts'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import { succeeds } from '../../ground/steps.ts'
+import type { WayIn } from '../companion/settings.ts'
 import { checkTailscale, type TailscaleCheck, type TailscaleProblem } from './tailscale-check.ts'
 import { createTailscaleServe, type Front, type Served } from './tailscale-serve.ts'
 
@@ -20,14 +21,6 @@ export interface TailnetShareState {
   readonly problem: TailscaleProblem | 'not-listening' | null
   /** There could be https, if Tailscale took wishes from this person. */
   readonly isDenied?: boolean
-}
-
-/** What the person has chosen: the way over Tailscale, and whether other computers may come by it. */
-export interface TailscaleRoute {
-  readonly on: boolean
-  /** This computer's on its tailnet, as it was last known. */
-  readonly name?: string | null | undefined
-  readonly computers?: boolean | undefined
 }
 
 /** What the server is to answer: under a name, and where Tailscale answers for it with https. */
@@ -53,7 +46,8 @@ export function createTailnetShare({
   clock = realClock,
   log,
 }: {
-  route: () => TailscaleRoute | undefined
+  /** The way over Tailscale, as the person chose it. */
+  route: () => WayIn
   /** This computer's, while it can be asked. */
   server: () => { readonly child: Child; readonly port: number } | undefined
   /** Whether the person's organization lets this computer be opened. */
@@ -102,7 +96,7 @@ export function createTailnetShare({
     if (isQuitting) return state
     const wanted = route()
     const running = server()
-    if (!running || !wanted?.on || wanted.computers !== true || !wasAllowed) {
+    if (!running || !wanted.on || !wanted.computers || !wasAllowed) {
       await close()
       return become(OFF)
     }
