@@ -1,0 +1,56 @@
+import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
+import { test } from 'node:test'
+import { until } from './support/app.ts'
+import { startWorld } from './support/world-app.ts'
+
+const SERVED = 'serve --https=443 http://127.0.0.1:8799'
+interface State {
+  readonly tailnetShare: { readonly on: boolean; readonly origin: string | null; readonly problem: string | null }
+  readonly tailscaleProblem?: string
+}
+
+test('the person’s other computers open this one over Tailscale, for as long as the app runs and the person wants it', async (t) => {
+  const { world, home, file, start } = await startWorld(t)
+  const { tailscale } = world
+  const begin = async () => {
+    const { app, page } = await start()
+    const link = (call: string) => page.run(`fwb.companion.${call}`) as Promise<State>
+    const isAt = (origin: string | null) =>
+      until(`the address ${origin}`, async () => (await link('state()')).tailnetShare.origin === origin)
+    return { app, link, isAt }
+  }
+
+  const first = await begin()
+  assert.equal((await first.link('setTailscaleComputers(true)')).tailscaleProblem, 'not-running')
+  tailscale.change({ state: 'Running' })
+  const { tailnetShare } = await first.link('setTailscaleComputers(true)')
+  assert.deepEqual(tailnetShare, { on: true, origin: 'https://desk.tail1.ts.net', https: true, problem: null })
+  assert.deepEqual(tailscale.serving(), [SERVED])
+
+  first.app.kill('SIGKILL')
+  await first.app.ended
+  assert.deepEqual(tailscale.serving(), [SERVED], 'it outlives a killed app')
+  const second = await begin()
+  await second.isAt('https://desk.tail1.ts.net')
+  assert.match(home.log(), /tailnet: ending a tailscale serve an earlier run left behind/)
+  assert.deepEqual(tailscale.serving(), [SERVED])
+  second.app.kill('SIGTERM')
+  await second.app.ended
+  await until('the end of what was served', () => tailscale.serving().length === 0)
+  assert.ok(!existsSync(file('tailnet-serve.marker')))
+
+  tailscale.change({ state: 'Stopped', served: [443] })
+  const third = await begin()
+  await until('why nobody gets here', async () => {
+    const { on, problem } = (await third.link('state()')).tailnetShare
+    return on && problem === 'not-running'
+  })
+  // The server hears of Tailscale by itself.
+  tailscale.change({ state: 'Running' })
+  await third.isAt('http://desk.tail1.ts.net:8799')
+  await third.link('refreshTailscale()')
+  await third.isAt('https://desk.tail1.ts.net:8443')
+  await third.link('setTailscaleComputers(false)')
+  assert.deepEqual(tailscale.serving(), [])
+})
