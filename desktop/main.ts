@@ -86,6 +86,7 @@ async function runLaunch(areas: Areas) {
     { name: 'e-mails about updates', run: () => void app.updatesConsent.start() },
     { name: 'computer control', run: () => void areas.computerControl.start() },
     { name: 'launchers of saved apps', run: areas.savedApps.renewLaunchers },
+    { name: 'updates', run: () => void areas.updates.start() },
   ]
 
   await life.ready()

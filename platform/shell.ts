@@ -6,7 +6,7 @@ import type { Pictures } from './pictures.ts'
 import type { Power } from './power.ts'
 import type { Profiles } from './profiles.ts'
 import type { Secrets } from './secrets.ts'
-import type { UpdateClient } from './updates.ts'
+import type { UpdateClient, UpdateNeeds } from './updates.ts'
 import type { Windows } from './windows.ts'
 
 /** The desktop as the app sees it: everything native goes through here, on every system. */
@@ -22,5 +22,5 @@ export interface Shell {
   readonly startChild: StartChild
   readonly keepPort: KeepPort
   /** Fails with "updater unavailable" where this kind of package doesn't update itself. */
-  updates(): Promise<UpdateClient>
+  updates(needs: UpdateNeeds): Promise<UpdateClient>
 }

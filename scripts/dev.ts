@@ -9,6 +9,7 @@ import { jsonFile } from '../desktop/ground/json-file.ts'
 import about from '../package.json' with { type: 'json' }
 import { plugInPhone } from '../server/phone/phone.ts'
 import { openWorld } from '../server/world.ts'
+import { newerRelease } from './newer-release.ts'
 import { ownDesktop } from './own-desktop.ts'
 import { tailscaleSwitch } from './tailscale-switch.ts'
 import { virtualDesktops } from './virtual-desktops.ts'
@@ -72,7 +73,13 @@ createInterface(process.stdin).on('line', async (typed) => {
   else showLinks()
 })
 
-const app = spawn(process.execPath, ['desktop/boot.js', ...process.argv.slice(2)], {
+const args = process.argv.slice(2)
+/** With "--release", the app is one that people install, and a newer one is out. */
+const [program = '', ...start] =
+  args[0] === '--release'
+    ? [(await newerRelease(world)).app, ...args.slice(1)]
+    : [process.execPath, 'desktop/boot.js', ...args]
+const app = spawn(program, start, {
   stdio: ['ignore', 'pipe', 'inherit'],
   env: { ...process.env, ...desktop, KIV_ADB_PATH: phone.bridge, ...environment },
 })

@@ -57,6 +57,10 @@ const stateForm = v.object({
   }),
   /** How long a backup takes to be read, a few bytes at a time. */
   backupMs: v.optional(v.number(), 0),
+  /** What is wrong with a release of the app: its feed's signature, its file's size, or one byte of that. */
+  brokenRelease: v.optional(v.picklist(['signature', 'size', 'byte'])),
+  /** How long each quarter of a megabyte of it takes. */
+  releaseMs: v.optional(v.number(), 0),
   listenAfterMs: v.optional(v.number(), 0),
   neverListen: v.optional(v.boolean(), false),
   hearPortAfterMs: v.optional(v.number(), 0),

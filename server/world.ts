@@ -158,6 +158,21 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       return { ...server, people: () => running.people, installations: () => running.installations }
     },
 
+    /** Starts the place where releases of the app are published. */
+    async releases() {
+      const { openReleases } = await import('./releases/releases.ts')
+      let running: ReturnType<typeof openReleases>
+      const server = await serve({ name: 'releases' }, async (needs) => {
+        running = openReleases(needs)
+        return running
+      })
+      return {
+        ...server,
+        source: () => ({ feed: `${server.origin}/feed.json`, key: running.key }),
+        publish: (release: Parameters<typeof running.publish>[0]) => running.publish(release),
+      }
+    },
+
     /** What every place ran by itself, as each wrote it down. */
     runs: () => entries<RunEntry>(runsFile),
 

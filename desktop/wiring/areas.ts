@@ -27,6 +27,7 @@ import { wireSwitching } from './switching.ts'
 import { wireTeams } from './teams.ts'
 import { wireThisComputer } from './this-computer.ts'
 import { wireUpdateAll } from './update-all.ts'
+import { wireUpdates } from './updates.ts'
 import { wireViewers } from './viewers.ts'
 import { wireWindow } from './window.ts'
 
@@ -117,7 +118,13 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     serverChanged: (id) => serverStatus.recheck(id),
   })
   const serverStatus = wireServerStatus(everywhere)
-  wireUpdateAll({ ...everywhere, servers: serverStatus.saved, serverChanged: serverStatus.recheck })
+  const updates = wireUpdates(everywhere)
+  wireUpdateAll({
+    ...everywhere,
+    servers: serverStatus.saved,
+    serverChanged: serverStatus.recheck,
+    app: updates.open,
+  })
   const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, lending: () => lending })
   const viewers = wireViewers({ ...everywhere, isAlwaysOn })
   const otherDesktops = wireOtherDesktops(everywhere)
@@ -149,7 +156,13 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     openServerSettings: (id) => app.buying.settings.openWorkspaceSettings(id),
     showApp: links.reveal,
   })
-  const awake = wireAwake({ ...everywhere, native: app.native, lending, menuChanged: app.menu.refresh })
+  const awake = wireAwake({
+    ...everywhere,
+    native: app.native,
+    lending,
+    updates: updates.unattended,
+    menuChanged: app.menu.refresh,
+  })
   const phone = wirePhone({ ...everywhere, credentials: thisComputer.credentials, awake })
   const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
   const savedApps = wireSavedApps({
@@ -168,6 +181,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     launching,
     sshServers,
     serverStatus,
+    updates,
     moves,
     viewers,
     otherDesktops,

@@ -1,7 +1,7 @@
 import { jsonFile } from '../ground/json-file.ts'
 import { ask } from '../ground/requests.ts'
 import { localOnly } from '../pages/senders/local-origin.ts'
-import { createAlwaysOnHome } from '../presence/awake/always-on-home.ts'
+import { createAlwaysOnHome, type Unattended } from '../presence/awake/always-on-home.ts'
 import { createAwakeHold } from '../presence/awake/awake-hold.ts'
 import { isReachable, type PhoneLink } from '../presence/awake/reachable.ts'
 import { createRoutineWake } from '../presence/awake/routine-wake.ts'
@@ -19,11 +19,14 @@ export function wireAwake({
   server,
   native,
   lending,
+  updates,
   menuChanged,
   log,
 }: Everywhere & {
   native: Pick<ReturnType<typeof wireNative>, 'loginItem'>
   lending: Pick<ReturnType<typeof wireLending>, 'lendsAnything'>
+  /** How a new version of this app comes with nobody at the computer. */
+  updates: () => Unattended
   /** Its "Open at login" may be on now, or off. */
   menuChanged: () => void
 }) {
@@ -48,8 +51,7 @@ export function wireAwake({
     power,
     hold: holdFor('the always-on home'),
     isLending: lending.lendsAnything,
-    // Nothing updates the app yet.
-    updates: () => 'none',
+    updates,
     log,
   })
   const phones = holdFor('phones')

@@ -2,6 +2,7 @@ import { onFirstUse } from '../ground/first-use.ts'
 import type { Fetch } from '../ground/requests.ts'
 import type { SavedServer } from '../places/servers/server-status.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
+import type { AppUpdater } from '../places/update-all/app-update.ts'
 import type { UpdateAllPage } from '../places/update-all/update-all.ts'
 import type { Everywhere } from './everywhere.ts'
 
@@ -14,11 +15,14 @@ export function wireUpdateAll({
   senders,
   servers,
   serverChanged,
+  app,
 }: Everywhere & {
   /** Those that the person saved by hand. */
   servers: () => readonly SavedServer[]
   /** One of them may have a new release. */
   serverChanged: (id: string) => void
+  /** What updates this app. */
+  app: () => Promise<AppUpdater>
 }) {
   /** It has another port after each start, and knows its owner by what only the app sends. */
   const toOwnServer: Fetch = (url, init) => {
@@ -33,6 +37,7 @@ export function wireUpdateAll({
       servers,
       fetch: cookieRequests.fetch,
       here: { origin: 'http://127.0.0.1', fetch: toOwnServer },
+      app: await app(),
       changed(view) {
         tellThisComputer(mainWindow.current(), 'update-all:state', view)
         if (!view.running) Object.keys(view.rows).forEach(serverChanged)

@@ -47,6 +47,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'e-mails about updates', run: () => areas.app.updatesConsent.accountChanged(state) },
         { name: 'moves', run: areas.moves.accountChanged },
         { name: 'shared folders', run: areas.filesSync.accountChanged },
+        { name: 'updates', run: areas.updates.accountChanged },
         { name: 'page', run: () => tellThisComputer(areas.mainWindow.current(), 'cloud-account:state-changed', state) },
       ]),
     serverReady: () =>

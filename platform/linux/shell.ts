@@ -184,6 +184,9 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     pictures,
     startChild: createStartChild({ ahead: begun.ahead, log }),
     keepPort: begun.ahead.keepPort,
-    updates: () => Promise.reject(new Error('updater unavailable')),
+    async updates(needs) {
+      const { openUpdateClient } = await import('./updates/update-client.ts')
+      return openUpdateClient({ ...needs, life, fetch: profiles.get().fetch, env })
+    },
   }
 }

@@ -14,6 +14,7 @@ import { startSession } from './session.ts'
  */
 const WAITS = {
   ...NOTHING_AHEAD,
+  'app/updates/updater.ts': { FIRST_CHECK_MS: 1_000 },
   'cloud/home-window/open-place.ts': { LOOK_MS: 10_000 },
   'presence/notifications/bot-picture.ts': { PICTURE_MS: 60_000 },
   'moves/bot-moves/between-places/place-moves.ts': { PLACE_WAIT_MS: 1_000 },
@@ -60,8 +61,8 @@ export async function startWorld(
   const env = { ...session.env, HOME: home.folder, ...Object.fromEntries(environment), ...more }
 
   /** The app, whether or not it lives to show anything. */
-  function launch(args: readonly string[] = []) {
-    const app = startApp(home, args, { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) }, WAITS)
+  function launch(args: readonly string[] = [], installed?: string) {
+    const app = startApp(home, args, { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) }, WAITS, installed)
     t.after(() => app.kill('SIGKILL'))
     return app
   }
@@ -86,8 +87,16 @@ export async function startWorld(
     home,
     /** In the app's own folder. */
     file: (name: string) => join(home.folder, 'Marlzelk', name),
-    async start({ args = [], showing = 'Your team is at home' }: { args?: readonly string[]; showing?: string } = {}) {
-      const app = launch(args)
+    async start({
+      args = [],
+      showing = 'Your team is at home',
+      installed,
+    }: {
+      args?: readonly string[]
+      showing?: string
+      installed?: string
+    } = {}) {
+      const app = launch(args, installed)
       const pages = pagesAt(port)
       const page = await pages.showing(showing)
       const account = (call: string) =>

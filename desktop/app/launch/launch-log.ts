@@ -5,17 +5,19 @@ import type { Log } from '../../ground/log.ts'
 /** A server in trouble can write without end. As much again is kept of what came before. */
 const LIMIT_BYTES = 10_000_000
 
-/** Writes the launch's own log, which is all there is to read when somebody's app won't start. Never fails. */
+/** Writes the launch's own log, which is all there is to read when somebody's app won't start, or another. Never fails. */
 export function createLaunchLog({
   folder,
+  name = 'server',
   now = Date.now,
   limitBytes = LIMIT_BYTES,
 }: {
   folder: string
+  name?: string
   now?: () => number
   limitBytes?: number
 }): { path: string; log: Log } {
-  const path = join(folder, 'server.log')
+  const path = join(folder, `${name}.log`)
   let file: number | undefined
   let size = 0
 
@@ -43,6 +45,6 @@ export function createLaunchLog({
     size = 0
     if (file !== undefined) closeSync(file)
     file = undefined
-    renameSync(path, join(folder, 'server-before.log'))
+    renameSync(path, join(folder, `${name}-before.log`))
   }
 }

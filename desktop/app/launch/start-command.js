@@ -1,17 +1,19 @@
 // @ts-check
 import { fileURLToPath } from 'node:url'
 
-/** What starts this very app again, without its arguments. */
-export const startCommand = [
-  fileURLToPath(new URL('../../../scripts/own-options', import.meta.url)),
-  process.execPath,
-  ...process.execArgv,
-  ...process.argv.slice(1, 2),
-]
-
 /**
- * The same for whoever starts it later on. An AppImage runs from a place that is gone after a restart: its own file stays.
+ * What starts this very app again, without its arguments: at once, at login, or for a link. An AppImage runs from a place that
+ * is gone once it ends. Its own file stays, and is the new version's after an update.
  * @returns {readonly string[]}
  */
-export const lastingCommand = (/** @type {NodeJS.ProcessEnv} */ { APPIMAGE } = process.env) =>
-  APPIMAGE ? [APPIMAGE] : startCommand
+export const startCommandIn = (/** @type {NodeJS.ProcessEnv} */ { APPIMAGE }) =>
+  APPIMAGE
+    ? [APPIMAGE]
+    : [
+        fileURLToPath(new URL('../../../scripts/own-options', import.meta.url)),
+        process.execPath,
+        ...process.execArgv,
+        ...process.argv.slice(1, 2),
+      ]
+
+export const startCommand = startCommandIn(process.env)

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { commandLine, desktopEntry } from '../../../platform/desktop-entry.ts'
 import { replaceFile } from '../../ground/json-file.ts'
-import { lastingCommand } from '../launch/start-command.js'
+import { startCommandIn } from '../launch/start-command.js'
 import { HIDDEN_START, isHiddenStart } from './hidden-start.ts'
 import type { LoginEntry } from './login-item.ts'
 
@@ -16,7 +16,7 @@ export function createLinuxLoginEntry({
   home,
   args,
   env = process.env,
-  command = lastingCommand(env),
+  command = startCommandIn(env),
 }: {
   home: string
   /** This launch's own. */

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { dirname, isAbsolute, join } from 'node:path'
 import { promisify } from 'node:util'
-import { lastingCommand } from '../../app/launch/start-command.js'
+import { startCommandIn } from '../../app/launch/start-command.js'
 import type { LauncherSystem, Run } from './launcher-system.ts'
 import { linuxLaunchers } from './linux-launchers.ts'
 import { bundleIdIn, macosLaunchers } from './macos-launchers.ts'
@@ -25,7 +25,7 @@ const systems: { readonly [Name in NodeJS.Platform]?: (needs: Needs) => Launcher
   linux({ home, env }) {
     const { XDG_DATA_HOME = '' } = env
     const dataHome = isAbsolute(XDG_DATA_HOME) ? XDG_DATA_HOME : join(home, '.local/share')
-    return linuxLaunchers({ dataHome, command: lastingCommand(env) })
+    return linuxLaunchers({ dataHome, command: startCommandIn(env) })
   },
   darwin: ({ home, work }) => macosLaunchers({ home, work, hostBundleId: ownBundleId(), run: runProgram }),
   win32: ({ home, env, folder, shortcuts }) =>

@@ -1,8 +1,9 @@
 import { action, fact, group } from '../shared/controls.js'
 import { closesForAMoment } from '../shared/moment.js'
+import { ownUpdates } from './own-updates.js'
 
 export default ({ fwb, place }) => [
-  group(undefined, undefined, fact('Version', fwb.app.version)),
+  group(undefined, undefined, fact('Version', fwb.app.version), ...(fwb.updater ? ownUpdates(fwb.updater) : [])),
   (fwb.openLogsFolder || fwb.relaunch) &&
     group(
       'When something is wrong',

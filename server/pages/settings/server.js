@@ -3,6 +3,16 @@ import { ask } from '../shared/server.js'
 import { placeColor, toOthers } from './this-place.js'
 import { useOfComputer } from './use-of-computer.js'
 
+/** What the app says when this page asks for its update. */
+const UPDATE = {
+  installing: 'It closes for a moment.',
+  later: '',
+  downloading: 'A new version is on its way. Ask again in a few minutes.',
+  failed: 'That didn’t work. The app’s own Settings say why.',
+  current: 'It is up to date.',
+  unavailable: 'This app doesn’t update itself.',
+}
+
 /** A place that others reach too: a server or a Cloud. */
 export default async ({ fwb, place }) => [
   group(undefined, undefined, fact('Name', place.label), fact('Address', location.host), fwb && toOthers(fwb)),
@@ -21,6 +31,14 @@ export default async ({ fwb, place }) => [
         },
         { about: 'It signs in one device, once, within ten minutes.' },
       ),
+    ),
+  // The app's own page says more, under "About".
+  fwb?.appUpdate &&
+    !fwb.updater &&
+    group(
+      undefined,
+      undefined,
+      action('The app on this computer', 'Update…', async () => UPDATE[await fwb.appUpdate.request()]),
     ),
   group(
     undefined,

@@ -1,0 +1,219 @@
+import { isNewerVersion } from '../../../platform/newer-version.ts'
+import type { UpdateClient } from '../../../platform/updates.ts'
+import { type Clock, realClock } from '../../ground/clock.ts'
+import type { Log } from '../../ground/log.ts'
+import { UPDATE_TEXT, updateErrorCode, updateErrorMessage, updateErrorNeedsPerson } from './update-errors.ts'
+import { type UpdaterPatch, type UpdaterState, updateWords } from './updater-state.ts'
+
+/** By the hourly checks, the feed was out of reach for about three hours. */
+const QUIET_FAILURES_BEFORE_NOTICE = 3
+const PREPARE_MS = 300_000
+const SLOW_RESTART_MS = 120_000
+const NOTES_MAX = 8_000
+
+/**
+ * Whose the record is that the person sees. Nobody's: checks show what they do and find. A staged update stays until a newer
+ * one takes its place, and a failure until the person tries again. An install ends by itself, and recovery with the app.
+ */
+type Owner = 'nobody' | 'staged' | 'failure' | 'install' | 'recovery'
+type Rule = readonly [shows: UpdaterState['status'], then: Owner]
+
+const ANYBODY_BUT_RECOVERY = ['nobody', 'staged', 'failure', 'install'] as const
+const of = <Some extends Owner>(owners: readonly Some[], ...rule: Rule) =>
+  Object.fromEntries(owners.map((owner) => [owner, rule])) as { readonly [Name in Some]: Rule }
+
+/** What each event makes of the record, by whose it is. Where nothing stands, nothing happens. */
+const RULES = {
+  'a check begins': of(['nobody'], 'checking', 'nobody'),
+  'nothing is newer': of(['nobody'], 'idle', 'nobody'),
+  'a release is on its way': of(['nobody', 'staged'], 'downloading', 'nobody'),
+  'the system stages it': of(['nobody'], 'preparing', 'nobody'),
+  'it is there': of(['nobody', 'staged'], 'downloaded', 'staged'),
+  'it failed unseen': of(['nobody'], 'idle', 'nobody'),
+  'it keeps failing unseen': of(['nobody'], 'error', 'nobody'),
+  'only the person can mend it': of(['nobody'], 'error', 'failure'),
+  'what the person asked for failed': of(ANYBODY_BUT_RECOVERY, 'error', 'failure'),
+  'nothing helps but a new start': of(ANYBODY_BUT_RECOVERY, 'error', 'recovery'),
+  'an install begins': of(['nobody', 'staged', 'failure'], 'installing', 'install'),
+} satisfies Record<string, { readonly [Name in Owner]?: Rule }>
+
+/** A look at the feed, or a download. */
+interface Operation {
+  /** The person asked for it, and reads how it fails. */
+  isAwaited: boolean
+  /** It failed, or made way for another: what else comes of it counts no more. */
+  isOver: boolean
+}
+
+/** Stands between the client that brings releases and all who show or start the app's update. */
+export function createUpdaterCoordinator(
+  updater: UpdateClient,
+  setState: (patch: UpdaterPatch) => void,
+  {
+    nativeStaging = false,
+    clock = realClock,
+    log,
+  }: {
+    /** The system itself has to take a download in before it can be installed, as on macOS. */
+    readonly nativeStaging?: boolean
+    readonly clock?: Clock
+    readonly log: Log
+  },
+) {
+  let owner: Owner = 'nobody'
+  /** The version that is staged, while one is. */
+  let staged: string | undefined
+  let check: (Operation & { done: Promise<void> }) | undefined
+  let download: Operation | undefined
+  let isStaging = false
+  let quietFailures = 0
+  let endWait = () => {}
+  const routed = new WeakSet()
+
+  function happens(event: keyof typeof RULES, more?: UpdaterPatch): boolean {
+    const rules: { readonly [Name in Owner]?: Rule } = RULES[event]
+    const rule = rules[owner]
+    if (!rule) return false
+    const [status, then] = rule
+    owner = then
+    setState({ status, ...more })
+    return true
+  }
+
+  updater.on('checking-for-update', () => {
+    const isSeen = check?.isAwaited || quietFailures < QUIET_FAILURES_BEFORE_NOTICE
+    if (isSeen && !download) happens('a check begins')
+  })
+  updater.on('update-not-available', () => {
+    quietFailures = 0
+    if (!download && !check?.isOver) happens('nothing is newer')
+  })
+  updater.on('update-available', ({ version, releaseNotes }) => {
+    quietFailures = 0
+    if (download || check?.isOver || isStaging) return
+    if (owner === 'staged' && !isNewerVersion(version, staged)) return
+    void bring(version, releaseNotesText(releaseNotes))
+  })
+  updater.on('download-progress', ({ percent = 0 }) => {
+    if (download && !download.isOver && !isStaging) setState({ status: 'downloading', percent: Math.round(percent) })
+  })
+  updater.on('update-downloaded', ({ version }) => {
+    if (!nativeStaging && !download) return ready(version)
+    if (!nativeStaging || !download || download.isOver || isStaging) return
+    isStaging = true
+    happens('the system stages it', { version, message: undefined })
+    endWait = clock.after(PREPARE_MS, () => {
+      log('Native update preparation exceeded the five-minute deadline; restart is required before retrying.')
+      fail(new Error(UPDATE_TEXT.prepareTimeout), true)
+    })
+  })
+  updater.on('error', (error) => {
+    const isInstall = owner === 'install' || isStaging
+    // It doesn't say whose it is. A download tells of its own end, too.
+    if (check?.isOver && !isInstall) return
+    fail(error, isInstall || download?.isAwaited || check?.isAwaited)
+  })
+
+  function ready(version: string) {
+    if (happens('it is there', { version })) staged = version
+  }
+
+  async function bring(version: string, releaseNotes: string | undefined) {
+    const own = { isAwaited: check?.isAwaited ?? false, isOver: false }
+    const news = { version, releaseNotes, percent: undefined, message: undefined }
+    if (!happens('a release is on its way', news)) return
+    if (check) check.isOver = true
+    download = own
+    try {
+      await updater.downloadUpdate()
+      if (own.isOver) return
+      download = undefined
+      ready(version)
+    } catch (error) {
+      if (!own.isOver) fail(error, own.isAwaited)
+    } finally {
+      endWait()
+      if (download === own) download = undefined
+    }
+  }
+
+  function fail(error: unknown, isAwaited = false) {
+    if (routed.has(Object(error))) return
+    routed.add(Object(error))
+    endWait()
+    for (const operation of [check, download]) if (operation) operation.isOver = true
+    const message = updateErrorMessage(error)
+    const reason = reasonIn(error)
+
+    if (isStaging) {
+      const advice = 'Quit and reopen Marlzelk before trying the update again.'
+      happens('nothing helps but a new start', { retryable: false, message: `${message} ${advice}`, ...reason })
+    } else if (isAwaited) happens('what the person asked for failed', { message, ...reason })
+    else if (updateErrorNeedsPerson(error)) happens('only the person can mend it', { message, ...reason })
+    else if (owner === 'nobody') {
+      quietFailures += 1
+      if (quietFailures < QUIET_FAILURES_BEFORE_NOTICE) happens('it failed unseen')
+      else
+        happens('it keeps failing unseen', {
+          ...updateWords('native.update.checkFailed', { error: message }),
+          ...reason,
+        })
+    }
+  }
+
+  return {
+    /** Looks for a release, and downloads what it finds. Settles once the look is over, and never fails. */
+    async check(byPerson = false): Promise<void> {
+      if (byPerson && download) download.isAwaited = true
+      if (owner === 'install' || owner === 'recovery' || isStaging || (nativeStaging && download)) return
+      if (owner === 'failure' && !byPerson) return
+      if (check) {
+        check.isAwaited ||= byPerson
+        return check.done
+      }
+      if (byPerson) owner = 'nobody'
+      const { promise: done, resolve: end } = Promise.withResolvers<void>()
+      const own = { isAwaited: byPerson, isOver: download !== undefined, done }
+      check = own
+      try {
+        await updater.checkForUpdates()
+      } catch (error) {
+        if (!own.isOver) fail(error, own.isAwaited)
+      }
+      check = undefined
+      end()
+    },
+
+    /** Installs what is downloaded. The app ends with it, and opens again. */
+    install() {
+      if (download || (nativeStaging && owner !== 'staged')) return
+      if (!happens('an install begins', { message: undefined })) return
+      try {
+        updater.quitAndInstall()
+      } catch (error) {
+        return fail(error, true)
+      }
+      endWait = clock.after(SLOW_RESTART_MS, () => {
+        // It can't be called off, and a second one would end the app that the first one starts.
+        log('Update restart handoff exceeded two minutes; keeping installation locked to prevent overlapping retries.')
+        setState({ status: 'installing', message: UPDATE_TEXT.slowRestart, messageCode: 'slowRestart' })
+      })
+    },
+  }
+}
+export type UpdaterCoordinator = ReturnType<typeof createUpdaterCoordinator>
+
+/** By what pages say a failure in the person's language: its code, or the text that it brings along. */
+function reasonIn(error: unknown): UpdaterPatch {
+  const messageCode = updateErrorCode(error)
+  if (messageCode) return { messageCode }
+  const { messageKey, messageParams } = Object(error)
+  return messageKey ? { messageKey, messageParams } : {}
+}
+
+/** What is new in a release, or in each since the person's own. */
+export function releaseNotesText(notes: unknown): string | undefined {
+  const each = Array.isArray(notes) ? notes.map((entry) => Object(entry).note) : [notes]
+  const texts = each.filter((note) => typeof note === 'string' && note !== '')
+  return texts.join('\n').trim().slice(0, NOTES_MAX) || undefined
+}

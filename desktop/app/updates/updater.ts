@@ -1,0 +1,126 @@
+import { createEmitter } from '../../../platform/emitter.ts'
+import type { UpdateClient } from '../../../platform/updates.ts'
+import { type Clock, realClock } from '../../ground/clock.ts'
+import type { Log } from '../../ground/log.ts'
+import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
+import { UPDATE_TEXT } from './update-errors.ts'
+import { createUpdaterCoordinator, type UpdaterCoordinator } from './updater-coordinator.ts'
+import { patched, type UpdaterPatch, type UpdaterState } from './updater-state.ts'
+
+const FIRST_CHECK_MS = 15_000
+const CHECK_EVERY_MS = 3_600_000
+/** So long, a server's page gets the answer that it had. */
+const SERVER_PAGE_ASK_COOLDOWN_MS = 10_000
+
+/** What pages are told: how the update stands, and what the person chose. */
+export interface UpdaterView extends UpdaterState {
+  /** Whether the app looks for updates by itself. */
+  readonly automatic: boolean
+}
+
+/** All that a server's page learns of this app's update. */
+export type ForServerPage = 'installing' | 'later' | 'downloading' | 'failed' | 'current' | 'unavailable'
+
+const WORD: { readonly [Status in UpdaterState['status']]?: ForServerPage } = {
+  downloading: 'downloading',
+  preparing: 'downloading',
+  installing: 'installing',
+  error: 'failed',
+}
+
+/** Looks after the app's own update: it comes by itself, and the person says when it is installed. */
+export function createUpdater({
+  packaged,
+  openClient,
+  prefs,
+  confirmRestart,
+  clock = realClock,
+  log,
+}: {
+  packaged: boolean
+  openClient: () => Promise<UpdateClient>
+  prefs: Pick<DesktopPrefs, 'autoUpdates' | 'setAutoUpdates'>
+  /** Asks the person on behalf of a server's page. */
+  confirmRestart: (version: string, server: string) => Promise<boolean>
+  clock?: Clock
+  log: Log
+}) {
+  const events = createEmitter<{ state: UpdaterView }>()
+  let state: UpdaterState = { status: 'idle' }
+  let client: UpdateClient | undefined
+  let coordinator: UpdaterCoordinator | undefined
+  let asked: { readonly answer: Promise<ForServerPage>; settledAt?: number } | undefined
+
+  const view = (): UpdaterView => ({ ...state, automatic: prefs.autoUpdates() })
+  const tell = () => events.emit('state', view())
+  function setState(patch: UpdaterPatch) {
+    state = patched(state, patch)
+    tell()
+  }
+  const look = () => void (prefs.autoUpdates() && coordinator?.check())
+  function lookEachHour() {
+    clock.after(CHECK_EVERY_MS, () => {
+      lookEachHour()
+      look()
+    })
+  }
+
+  async function answerServerPage(server: string): Promise<ForServerPage> {
+    if (!coordinator) return 'unavailable'
+    if (state.status !== 'downloaded') await coordinator.check(true)
+    if (state.status === 'downloaded') {
+      if (!(await confirmRestart(state.version ?? '', server))) return 'later'
+      // A newer release may have begun to take its place meanwhile.
+      if (state.status === 'downloaded') coordinator.install()
+    }
+    return WORD[state.status] ?? 'current'
+  }
+
+  return {
+    view,
+    /** Nothing where nobody brings updates. */
+    state: () => (coordinator ? view() : undefined),
+    onState: (listener: (view: UpdaterView) => void) => events.on('state', listener),
+    /** Tells everybody how it stands, as when other pages may know. */
+    tell,
+    async start() {
+      if (!packaged) return
+      try {
+        client = await openClient()
+      } catch (error) {
+        log(`no updates: ${(error as Error).message}`)
+        return setState({ status: 'error', message: UPDATE_TEXT.unavailable, messageCode: 'unavailable' })
+      }
+      client.installOnQuit(prefs.autoUpdates())
+      setState({ installMode: 'restart' })
+      coordinator = createUpdaterCoordinator(client, setState, { clock, log })
+      clock.after(FIRST_CHECK_MS, look)
+      lookEachHour()
+    },
+    /** What the person asks for. Settles once it is known whether there is a release. */
+    check: async () => coordinator?.check(true),
+    install: () => coordinator?.install(),
+    setAutomatic(on: boolean) {
+      prefs.setAutoUpdates(on)
+      client?.installOnQuit(on)
+      tell()
+      if (on) look()
+      return view()
+    },
+    /** A server's page asks for this app's update. However often it does, the person is asked once. */
+    forServerPage(server: string): Promise<ForServerPage> {
+      const { settledAt = clock.now() } = asked ?? {}
+      if (asked && clock.now() - settledAt < SERVER_PAGE_ASK_COOLDOWN_MS) return asked.answer
+      const ask: typeof asked = { answer: answerServerPage(server) }
+      const settled = () => {
+        ask.settledAt = clock.now()
+      }
+      ask.answer.then(settled, settled)
+      asked = ask
+      return ask.answer
+    },
+    /** How a new version comes with nobody at the computer. */
+    unattended: () => (coordinator ? 'restart' : 'none'),
+  }
+}
+export type Updater = ReturnType<typeof createUpdater>
