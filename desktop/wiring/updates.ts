@@ -1,12 +1,17 @@
 import { createLaunchLog } from '../app/launch/launch-log.ts'
 import { installUpdaterChannels } from '../app/updates/updater-channels.ts'
 import { onFirstUse } from '../ground/first-use.ts'
+import type { Log } from '../ground/log.ts'
 import type { Everywhere } from './everywhere.ts'
 
 /** The app's own updates. They have time until the first window is there. */
 export function wireUpdates({ shell, preferences, mainWindow, senders, t }: Everywhere) {
   const { life, desk, hub, updates } = shell
   const { log } = createLaunchLog({ folder: life.folder('logs'), name: 'updater' })
+  const logAs =
+    (level: 'info' | 'warn'): Log =>
+    (line) =>
+      log(`[${level}] ${line}`)
 
   /** Nothing ends before the person has read which server wants it. */
   async function confirmRestart(version: string, server: string) {
@@ -29,10 +34,10 @@ export function wireUpdates({ shell, preferences, mainWindow, senders, t }: Ever
     const { createUpdater } = await import('../app/updates/updater.ts')
     const updater = createUpdater({
       packaged: life.facts.packaged,
-      openClient: () => updates({ restart: mainWindow.relaunch, log }),
+      openClient: () => updates({ restart: mainWindow.relaunch, log: logAs('info') }),
       prefs: preferences,
       confirmRestart,
-      log,
+      log: logAs('warn'),
     })
     updater.onState((view) => {
       const page = mainWindow.current()?.page

@@ -2,6 +2,7 @@ import { isNewerVersion } from '../../../platform/newer-version.ts'
 import type { UpdateClient } from '../../../platform/updates.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
+import { reasonOf } from '../../ground/steps.ts'
 import { UPDATE_TEXT, updateErrorCode, updateErrorMessage, updateErrorNeedsPerson } from './update-errors.ts'
 import { type UpdaterPatch, type UpdaterState, updateWords } from './updater-state.ts'
 
@@ -140,6 +141,7 @@ export function createUpdaterCoordinator(
   function fail(error: unknown, isAwaited = false) {
     if (routed.has(Object(error))) return
     routed.add(Object(error))
+    log(`failed: ${reasonOf(error)}`)
     endWait()
     for (const operation of [check, download]) if (operation) operation.isOver = true
     const message = updateErrorMessage(error)

@@ -3,6 +3,7 @@ import { open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { copyChecked } from './copy-checked.ts'
 import type { ReleaseFile } from './release-feed.ts'
+import { updateFailure } from './update-failure.ts'
 
 /** An app that is one file, wherever the person has put it. The next release takes its place there. */
 export function createAppImage(path: string) {
@@ -20,9 +21,18 @@ export function createAppImage(path: string) {
     /** Lays a release beside the file: from there on, only a name has to change. */
     async layBeside(release: string, file: ReleaseFile) {
       const { mode } = await stat(own)
-      await copyChecked(createReadStream(release), next, file, { mode: mode & 0o777 })
+      await copyChecked(read(release), next, file, { mode: mode & 0o777 })
     },
     /** Puts what was laid beside it in its place. */
     replace: () => renameSync(next, own),
+  }
+}
+
+/** Opened once somebody reads: before, nobody would hear that it can't be. */
+async function* read(release: string) {
+  try {
+    yield* createReadStream(release)
+  } catch (error) {
+    throw updateFailure('damaged', 'the downloaded release can’t be read', error)
   }
 }

@@ -16,11 +16,11 @@ interface Found {
   readonly file: ReleaseFile
 }
 
-/** A release that was downloaded. `laying` ends once it can take the app's place, or never will. */
+/** A release that was downloaded. Once it lies beside the app's file, it takes that one's place at the app's end. */
 interface Staged extends Found {
   readonly path: string
   laying?: Promise<void>
-  state?: 'ready' | 'failed'
+  isBeside?: boolean
 }
 
 /**
@@ -53,27 +53,23 @@ export async function openUpdateClient({
   let installsOnQuit = false
 
   /** All that can fail of an install, while the app still runs. */
-  const layBeside = (release: Staged): Promise<void> => {
-    release.laying ??= appImage.layBeside(release.path, release.file).then(
-      () => {
-        release.state = 'ready'
-      },
-      (error) => {
-        release.state = 'failed'
-        throw error
-      },
-    )
-    return release.laying
+  const layBeside = async (release: Staged) => {
+    try {
+      await appImage.layBeside(release.path, release.file)
+      release.isBeside = true
+    } catch (error) {
+      staged = undefined
+      throw error
+    }
   }
   life.on('quit', ({ hold }) => {
-    if (!staged || staged.state || !(installsOnQuit || staged.laying)) return
+    if (!staged || staged.isBeside || !(installsOnQuit || staged.laying)) return
     hold()
-    layBeside(staged)
-      .catch((error) => log(`the release wasn't installed: ${error.message}`))
-      .finally(life.quit)
+    staged.laying ??= layBeside(staged)
+    staged.laying.catch((error) => log(`the release wasn't installed: ${error.message}`)).finally(life.quit)
   })
-  process.once('exit', () => {
-    if (staged?.state !== 'ready') return
+  life.on('last-stage', () => {
+    if (!staged?.isBeside) return
     try {
       appImage.replace()
     } catch (error) {
@@ -98,6 +94,7 @@ export async function openUpdateClient({
         return
       }
       found = { version, file }
+      log(`version ${version} is out`)
       events.emit('update-available', { version, releaseNotes: notes })
     },
     async downloadUpdate() {
@@ -113,13 +110,15 @@ export async function openUpdateClient({
         events.emit('download-progress', { percent })
       })
       staged = { version, file, path }
+      log(`version ${version} is downloaded`)
       events.emit('update-downloaded', { version })
       return [path]
     },
     downloadedSha512: () => staged?.file.sha512,
     quitAndInstall() {
       if (!staged) throw new Error('no release was downloaded')
-      layBeside(staged).then(restart, (error) => events.emit('error', error))
+      staged.laying ??= layBeside(staged)
+      staged.laying.then(restart, (error) => events.emit('error', error))
     },
   }
 }

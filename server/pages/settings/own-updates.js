@@ -64,7 +64,7 @@ export function ownUpdates({ onState, check, install, setAutomatic }) {
       (come) => [
         come
           ? toggle('Update by itself', {
-              about: 'New versions are downloaded as they come out, and installed when the app next starts.',
+              about: 'New versions are downloaded as they come out.',
               read: () => automatic,
               change: async (on) => (await setAutomatic(on)).automatic,
             })
