@@ -17,26 +17,31 @@ const NOTES_MAX = 8_000
  * one takes its place, and a failure until the person tries again. An install ends by itself, and recovery with the app.
  */
 type Owner = 'nobody' | 'staged' | 'failure' | 'install' | 'recovery'
-type Rule = readonly [shows: UpdaterState['status'], then: Owner]
+interface Rule {
+  /** Whose the record has to be: otherwise nothing happens. */
+  readonly of: readonly Owner[]
+  readonly shows: UpdaterState['status']
+  /** Whose it is then. */
+  readonly then: Owner
+}
 
-const ANYBODY_BUT_RECOVERY = ['nobody', 'staged', 'failure', 'install'] as const
-const of = <Some extends Owner>(owners: readonly Some[], ...rule: Rule) =>
-  Object.fromEntries(owners.map((owner) => [owner, rule])) as { readonly [Name in Some]: Rule }
+const NOBODY = ['nobody'] as const
+const ANYBODY = ['nobody', 'staged', 'failure', 'install'] as const
 
-/** What each event makes of the record, by whose it is. Where nothing stands, nothing happens. */
+/** What each event makes of the record. */
 const RULES = {
-  'a check begins': of(['nobody'], 'checking', 'nobody'),
-  'nothing is newer': of(['nobody'], 'idle', 'nobody'),
-  'a release is on its way': of(['nobody', 'staged'], 'downloading', 'nobody'),
-  'the system stages it': of(['nobody'], 'preparing', 'nobody'),
-  'it is there': of(['nobody', 'staged'], 'downloaded', 'staged'),
-  'it failed unseen': of(['nobody'], 'idle', 'nobody'),
-  'it keeps failing unseen': of(['nobody'], 'error', 'nobody'),
-  'only the person can mend it': of(['nobody'], 'error', 'failure'),
-  'what the person asked for failed': of(ANYBODY_BUT_RECOVERY, 'error', 'failure'),
-  'nothing helps but a new start': of(ANYBODY_BUT_RECOVERY, 'error', 'recovery'),
-  'an install begins': of(['nobody', 'staged', 'failure'], 'installing', 'install'),
-} satisfies Record<string, { readonly [Name in Owner]?: Rule }>
+  'a check begins': { of: NOBODY, shows: 'checking', then: 'nobody' },
+  'nothing is newer': { of: NOBODY, shows: 'idle', then: 'nobody' },
+  'a release is on its way': { of: ['nobody', 'staged'], shows: 'downloading', then: 'nobody' },
+  'the system stages it': { of: NOBODY, shows: 'preparing', then: 'nobody' },
+  'it is there': { of: ['nobody', 'staged'], shows: 'downloaded', then: 'staged' },
+  'it failed unseen': { of: NOBODY, shows: 'idle', then: 'nobody' },
+  'it keeps failing unseen': { of: NOBODY, shows: 'error', then: 'nobody' },
+  'only the person can mend it': { of: NOBODY, shows: 'error', then: 'failure' },
+  'what the person asked for failed': { of: ANYBODY, shows: 'error', then: 'failure' },
+  'nothing helps but a new start': { of: ANYBODY, shows: 'error', then: 'recovery' },
+  'an install begins': { of: ['nobody', 'staged', 'failure'], shows: 'installing', then: 'install' },
+} satisfies Record<string, Rule>
 
 /** A look at the feed, or a download. */
 interface Operation {
@@ -72,12 +77,10 @@ export function createUpdaterCoordinator(
   const routed = new WeakSet()
 
   function happens(event: keyof typeof RULES, more?: UpdaterPatch): boolean {
-    const rules: { readonly [Name in Owner]?: Rule } = RULES[event]
-    const rule = rules[owner]
-    if (!rule) return false
-    const [status, then] = rule
+    const { of, shows, then }: Rule = RULES[event]
+    if (!of.includes(owner)) return false
     owner = then
-    setState({ status, ...more })
+    setState({ status: shows, ...more })
     return true
   }
 
