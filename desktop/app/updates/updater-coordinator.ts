@@ -22,7 +22,7 @@ interface Rule {
   readonly of: readonly Owner[]
   readonly shows: UpdaterState['status']
   /** Whose it is then. */
-  readonly then: Owner
+  readonly next: Owner
 }
 
 const NOBODY = ['nobody'] as const
@@ -30,17 +30,17 @@ const ANYBODY = ['nobody', 'staged', 'failure', 'install'] as const
 
 /** What each event makes of the record. */
 const RULES = {
-  'a check begins': { of: NOBODY, shows: 'checking', then: 'nobody' },
-  'nothing is newer': { of: NOBODY, shows: 'idle', then: 'nobody' },
-  'a release is on its way': { of: ['nobody', 'staged'], shows: 'downloading', then: 'nobody' },
-  'the system stages it': { of: NOBODY, shows: 'preparing', then: 'nobody' },
-  'it is there': { of: ['nobody', 'staged'], shows: 'downloaded', then: 'staged' },
-  'it failed unseen': { of: NOBODY, shows: 'idle', then: 'nobody' },
-  'it keeps failing unseen': { of: NOBODY, shows: 'error', then: 'nobody' },
-  'only the person can mend it': { of: NOBODY, shows: 'error', then: 'failure' },
-  'what the person asked for failed': { of: ANYBODY, shows: 'error', then: 'failure' },
-  'nothing helps but a new start': { of: ANYBODY, shows: 'error', then: 'recovery' },
-  'an install begins': { of: ['nobody', 'staged', 'failure'], shows: 'installing', then: 'install' },
+  'a check begins': { of: NOBODY, shows: 'checking', next: 'nobody' },
+  'nothing is newer': { of: NOBODY, shows: 'idle', next: 'nobody' },
+  'a release is on its way': { of: ['nobody', 'staged'], shows: 'downloading', next: 'nobody' },
+  'the system stages it': { of: NOBODY, shows: 'preparing', next: 'nobody' },
+  'it is there': { of: ['nobody', 'staged'], shows: 'downloaded', next: 'staged' },
+  'it failed unseen': { of: NOBODY, shows: 'idle', next: 'nobody' },
+  'it keeps failing unseen': { of: NOBODY, shows: 'error', next: 'nobody' },
+  'only the person can mend it': { of: NOBODY, shows: 'error', next: 'failure' },
+  'what the person asked for failed': { of: ANYBODY, shows: 'error', next: 'failure' },
+  'nothing helps but a new start': { of: ANYBODY, shows: 'error', next: 'recovery' },
+  'an install begins': { of: ['nobody', 'staged', 'failure'], shows: 'installing', next: 'install' },
 } satisfies Record<string, Rule>
 
 /** A look at the feed, or a download. */
@@ -77,9 +77,9 @@ export function createUpdaterCoordinator(
   const routed = new WeakSet()
 
   function happens(event: keyof typeof RULES, more?: UpdaterPatch): boolean {
-    const { of, shows, then }: Rule = RULES[event]
+    const { of, shows, next }: Rule = RULES[event]
     if (!of.includes(owner)) return false
-    owner = then
+    owner = next
     setState({ status: shows, ...more })
     return true
   }
