@@ -13,7 +13,7 @@ import {
 import { tmpdir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import { dayClock } from '../../../ground/clock.ts'
-import { isAlive } from './runtime-folders.ts'
+import { isAlive } from '../../../ground/is-alive.ts'
 
 const PREFIX = 'marlzelk-cua-linux-x64-'
 /** With the process that made it, which earlier versions left out. */

@@ -1,6 +1,7 @@
 import { chmodSync, lstatSync, mkdirSync, readdirSync, rmdirSync, rmSync, type Stats, unlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { isAbsolute, join } from 'node:path'
+import { isAlive } from '../../../ground/is-alive.ts'
 import { Trouble } from './reasons.ts'
 
 const PRIVATE = 0o700
@@ -88,13 +89,4 @@ export function removeLeftFolders(root: string): number {
 function isLeft(path: string, name: string): boolean {
   const found = lstatSync(path)
   return found.uid === uid() && ((name === PID_FILE && found.isFile()) || (name === SOCKET && found.isSocket()))
-}
-
-export function isAlive(pid: number): boolean {
-  try {
-    process.kill(pid, 0)
-    return true
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== 'ESRCH'
-  }
 }

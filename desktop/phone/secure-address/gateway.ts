@@ -1,0 +1,148 @@
+import { once } from 'node:events'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { type Duplex, pipeline } from 'node:stream'
+import { forNextHop, headerLines } from '../../../platform/hop-headers.ts'
+import type { OriginTarget } from '../companion/private-origin.ts'
+
+const { createServer, request } = process.getBuiltinModule('node:http')
+
+/** Until the companion's answer begins. From then on, it may take as long as it likes. */
+const SILENCE_MS = 30_000
+/** All that a client needs to hear when its WebSocket is taken. */
+const ACCEPTANCE = [
+  'upgrade',
+  'connection',
+  'sec-websocket-accept',
+  'sec-websocket-protocol',
+  'sec-websocket-extensions',
+]
+
+export interface Gateway {
+  /** From now on nothing gets through, and what is under way is cut off. */
+  refuse(): void
+  /** Settles once others can have the port. */
+  close(): Promise<void>
+}
+
+/**
+ * Where what comes by the secure address enters this computer. It leads to one running companion and to nobody else. Fails
+ * when another program has the port.
+ */
+export async function openGateway({
+  target,
+  port,
+  isAlive,
+  silenceMs = SILENCE_MS,
+}: {
+  readonly target: OriginTarget
+  readonly port: number
+  /** Another program could have the companion's place once it is gone. */
+  readonly isAlive: () => boolean
+  readonly silenceMs?: number
+}): Promise<Gateway> {
+  const { socketPath } = target
+  const tunnels = new Set<Duplex>()
+  let isOpen = true
+  const mayPass = () => isOpen && isAlive()
+
+  const server = createServer(pass)
+  server.on('upgrade', passSocket)
+  server.on('clientError', (_, socket) => socket.destroy())
+  server.listen(port, '127.0.0.1')
+  await once(server, 'listening')
+
+  const gateway: Gateway = {
+    refuse() {
+      isOpen = false
+      server.closeAllConnections()
+      for (const socket of tunnels) socket.destroy()
+    },
+    async close() {
+      const closed = once(server, 'close')
+      server.close()
+      gateway.refuse()
+      await closed
+    },
+  }
+  return gateway
+
+  function ask({ method, url, rawHeaders }: IncomingMessage, more: readonly string[], why: string) {
+    const headers = [...forNextHop(rawHeaders), ...more]
+    const onward = request({ socketPath, method, path: url, headers, agent: false, timeout: silenceMs })
+    onward.on('timeout', () => onward.destroy(new Error(why)))
+    return onward
+  }
+
+  function pass(incoming: IncomingMessage, response: ServerResponse) {
+    if (!mayPass()) return refuse(response)
+    const isChunked = incoming.headers['transfer-encoding'] !== undefined
+    const framing = isChunked ? ['Transfer-Encoding', 'chunked'] : []
+    // One that may close after its answer does so in the middle of a body that it refuses, and the answer is lost.
+    const onward = ask(incoming, ['Connection', 'keep-alive', ...framing], 'companion origin timed out')
+    response.once('close', () => onward.destroy())
+    onward.on('error', () => refuse(response))
+    onward.on('response', (answer) => {
+      onward.setTimeout(0)
+      if (!mayPass()) {
+        onward.destroy()
+        return refuse(response)
+      }
+      response.writeHead(answer.statusCode ?? 502, forNextHop(answer.rawHeaders))
+      response.flushHeaders()
+      // An answer that breaks off must not look whole.
+      pipeline(answer, response, (error) => error && response.destroy())
+    })
+    incoming.pipe(onward)
+  }
+
+  function passSocket(incoming: IncomingMessage, socket: Duplex, head: Buffer) {
+    socket.on('error', () => socket.destroy())
+    const isWebSocket = incoming.method === 'GET' && incoming.headers.upgrade?.toLowerCase() === 'websocket'
+    if (!mayPass() || !isWebSocket) return void socket.destroy()
+    track(socket)
+    const onward = ask(
+      incoming,
+      ['Connection', 'Upgrade', 'Upgrade', 'websocket'],
+      'companion origin upgrade timed out',
+    )
+    socket.once('close', () => onward.destroy())
+    onward.on('error', () => socket.destroy())
+    onward.on('response', (answer) => {
+      answer.resume()
+      socket.destroy()
+    })
+    onward.on('upgrade', (answer, companion, first) => {
+      companion.setTimeout(0)
+      track(companion)
+      companion.on('error', () => socket.destroy())
+      if (!mayPass()) {
+        companion.destroy()
+        return void socket.destroy()
+      }
+      const { statusCode = 101, statusMessage = 'Switching Protocols', headers } = answer
+      const told = ACCEPTANCE.flatMap((name) => (headers[name] === undefined ? [] : [name, String(headers[name])]))
+      socket.write(`HTTP/1.1 ${statusCode} ${statusMessage}\r\n${headerLines(told)}\r\n`)
+      if (head.length) companion.write(head)
+      if (first.length) socket.write(first)
+      pipeline(socket, companion, () => {})
+      pipeline(companion, socket, () => {})
+    })
+    onward.end()
+  }
+
+  function track(socket: Duplex) {
+    tunnels.add(socket)
+    socket.once('close', () => tunnels.delete(socket))
+  }
+}
+
+function refuse(response: ServerResponse) {
+  if (response.headersSent) return void response.destroy()
+  const body = JSON.stringify({ error: 'companion origin unavailable' })
+  response.writeHead(503, {
+    'cache-control': 'private, no-store',
+    'content-type': 'application/json',
+    'content-length': Buffer.byteLength(body),
+  })
+  response.end(body)
+}
