@@ -32,3 +32,14 @@ export const startWatch: StartWatch = () => {
 
 /** Settles after a time; the process may end meanwhile. */
 export const wait = (clock: Clock, ms: number) => new Promise<void>((done) => clock.after(ms, done))
+
+/** Runs something again and again, until it is called off. */
+export function every(clock: Clock, ms: number, run: () => unknown): () => void {
+  let callOff = clock.after(ms, again)
+  return () => callOff()
+
+  function again() {
+    callOff = clock.after(ms, again)
+    void run()
+  }
+}

@@ -3,7 +3,8 @@ import { test } from 'node:test'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import { RELAY_ZONE } from '../../ground/hosted-service.ts'
 import type { CredentialDocument } from '../../this-computer/credentials/secure-credential-state.ts'
-import { createCompanionE2E } from './companion-e2e.ts'
+import type { Run } from '../link-parts.ts'
+import { createRelay } from './relay.ts'
 import { deviceCounts, relayNeed } from './relay-need.ts'
 import { createE2EIdentity, readE2EIdentity, withE2EIdentity } from './transport-key.ts'
 
@@ -53,7 +54,7 @@ function begin(answer: () => unknown = () => grant) {
   const posted: { type: string; transportKey?: string | null; relay?: { relayToken: string } | null }[] = []
   const asked: object[] = []
   let writing: Promise<unknown> = Promise.resolve()
-  const e2e = createCompanionE2E({
+  const relay = createRelay({
     read: () => structuredClone(now.document),
     update: async (derive) => {
       writing = writing.then(settle).then(async () => {
@@ -66,51 +67,51 @@ function begin(answer: () => unknown = () => grant) {
       asked.push(devices)
       return answer()
     },
-    companionState: async () => now.state,
-    post: (message) => posted.push(message as (typeof posted)[0]),
+    linkState: async () => now.state,
     clock,
     log() {},
   })
-  return { e2e, now, posted, asked, clock }
+  const run = { post: (message) => posted.push(message as (typeof posted)[0]) > 0 } as Run
+  return { relay, run, now, posted, asked, clock }
 }
 
 test('the first token brings the key, which outlives every sign-out', async () => {
   let isSignedIn = true
-  const { e2e, now, posted, clock } = begin(() => {
+  const { relay, run, now, posted, clock } = begin(() => {
     if (!isSignedIn) throw Object.assign(new Error('signed out'), { code: 'signed_out' })
     return grant
   })
-  assert.equal(e2e.message(), undefined)
-  void e2e.start()
+  assert.equal(relay.greeting?.(), undefined)
+  void relay.started?.(run)
   await clock.pass(1)
   // Another one comes while the first key is still being written.
-  e2e.credentialChanged()
+  void relay.prime()
   await clock.pass(1)
   const key = readE2EIdentity(now.document)
   assert.ok(key)
   assert.ok(posted.length > 0)
-  for (const { transportKey, relay } of posted)
-    assert.deepEqual([transportKey, relay?.relayToken], [key.privateKey, grant.token])
+  for (const { transportKey, relay: way } of posted)
+    assert.deepEqual([transportKey, way?.relayToken], [key.privateKey, grant.token])
 
   isSignedIn = false
-  e2e.credentialChanged()
+  void relay.prime()
   await clock.pass(1)
   const without = { type: 'marlzelk:companion-e2e', transportKey: key.privateKey, relay: null }
-  assert.deepEqual([posted.at(-1), e2e.message()], [without, without])
-  assert.deepEqual(e2e.relayToken(), { state: 'waiting', code: 'sign_in' })
+  assert.deepEqual([posted.at(-1), relay.greeting?.()], [without, without])
+  assert.deepEqual(relay.shown?.().relayToken, { state: 'waiting', code: 'sign_in' })
 })
 
 test('nothing is asked for without a companion, nor for phones of this network alone', async () => {
-  const { e2e, now, asked, clock } = begin()
-  await e2e.prime()
-  await e2e.reconcile()
+  const { relay, run, now, asked, clock } = begin()
+  await relay.prime()
+  await relay.changed?.()
   now.state = { ...on, devices: [{ routes: 'local' }] }
-  void e2e.start()
+  void relay.started?.(run)
   await clock.pass(60_000)
   assert.equal(asked.length, 0)
   now.state = { ...on, devices: [{ routes: 'any', e2eAt: 5 }] }
   await clock.pass(30_000)
   assert.deepEqual(asked, [{ e2e: 1, legacy: 0 }])
-  e2e.stop()
-  assert.deepEqual([clock.waits(), e2e.relayToken()], [[], { state: 'off' }])
+  relay.stopped?.()
+  assert.deepEqual([clock.waits(), relay.shown?.().relayToken], [[], { state: 'off' }])
 })

@@ -1,7 +1,8 @@
-import { type Clock, dayClock } from '../../ground/clock.ts'
+import { type Clock, dayClock, every } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { CredentialDocument, UpdateCredentials } from '../../this-computer/credentials/secure-credential-state.ts'
+import type { LinkPart, Run } from '../link-parts.ts'
 import { deviceCounts, type RelayUsers, relayNeed, usesRelay } from './relay-need.ts'
 import { createRelayTokenService } from './relay-token.ts'
 import {
@@ -14,16 +15,24 @@ import {
 
 const LOOK_MS = 30_000
 
+export interface Relay extends LinkPart {
+  /** Whether phones can use a relay to reach this computer, now or later. */
+  isCapable(): boolean
+  /** A phone is about to pair, or this computer's sign-in is another one or over: what phones need is there in time. */
+  prime(): Promise<void>
+  /** The computer slept: what the companion was connected to is long gone. */
+  resumed(): void
+}
+
 /**
  * Gives the companion what phones need to talk with it from anywhere, while nobody in between can read along: this
  * computer's key, and a token for the relay as long as a phone may use that.
  */
-export function createCompanionE2E<State extends RelayUsers>({
+export function createRelay({
   read,
   update,
   fetchGrant,
-  companionState,
-  post,
+  linkState,
   onState = () => {},
   clock = dayClock,
   random,
@@ -33,26 +42,24 @@ export function createCompanionE2E<State extends RelayUsers>({
   update: UpdateCredentials
   /** Asks the control plane for a token. */
   fetchGrant: (devices: ReturnType<typeof deviceCounts>) => Promise<unknown>
-  companionState: () => Promise<State>
-  /** To the companion, if one runs. */
-  post: (message: object) => void
+  linkState: () => Promise<RelayUsers>
   /** Hears each state that is read here, and nothing when that failed. */
-  onState?: (state: State | undefined) => void
+  onState?: (state: RelayUsers | undefined) => void
   clock?: Clock
   random?: () => number
   log: Log
-}) {
+}): Relay {
   let key: TransportKey | undefined
   let making: Promise<unknown> | undefined
-  let seen: State | undefined
-  /** Set while a companion runs. */
-  let callOff: (() => void) | undefined
+  let seen: RelayUsers | undefined
+  let run: Run | undefined
+  let callOff = () => {}
   const tokens = createRelayTokenService({
     fetchGrant: () => fetchGrant(deviceCounts(seen)),
     async onGrant(grant) {
-      if (grant && !(await ensureKey())) return
-      // It may have been taken back meanwhile.
-      if (savedKey() || tokens.grant()) post(companionE2EMessage(key, tokens.grant()))
+      if (grant) await ensureKey()
+      // The token may have been taken back meanwhile.
+      if (savedKey()) run?.post(companionE2EMessage(key, tokens.grant()))
     },
     clock,
     ...(random && { random }),
@@ -66,7 +73,7 @@ export function createCompanionE2E<State extends RelayUsers>({
 
   /** Phones remember the first one: two grants in a row must not make two. */
   async function ensureKey() {
-    if (savedKey()) return key
+    if (savedKey()) return
     making ??= update((credentials) =>
       readE2EIdentity(credentials) ? credentials : withE2EIdentity(credentials, createE2EIdentity()),
     )
@@ -78,11 +85,10 @@ export function createCompanionE2E<State extends RelayUsers>({
         making = undefined
       })
     await making
-    return savedKey()
   }
 
   async function look() {
-    const state = await companionState().catch(() => undefined)
+    const state = await linkState().catch(() => undefined)
     seen = state ?? seen
     onState(state)
     return state
@@ -91,51 +97,40 @@ export function createCompanionE2E<State extends RelayUsers>({
   /** Has a token at hand only while a phone may need it. */
   async function reconcile() {
     const need = relayNeed(await look())
-    if (!callOff) return
+    if (!run) return
     if (need) tokens.start()
     if (need === false) tokens.stop()
   }
 
-  function lookLater() {
-    callOff = clock.after(LOOK_MS, () => {
-      lookLater()
-      void reconcile()
-    })
-  }
-
   return {
-    /** Phones can reach this computer through a relay from now on. */
-    enabled: () => savedKey() !== undefined,
-    relayToken: tokens.status,
-    reconcile,
-    /** For a companion that has just started. */
-    message: () => (savedKey() ? companionE2EMessage(key, tokens.grant()) : undefined),
-
-    /** A companion runs. */
-    start() {
-      if (!callOff) lookLater()
+    name: 'relay',
+    greeting: () => (savedKey() ? companionE2EMessage(key, tokens.grant()) : undefined),
+    receive(message) {
+      const isOurs = Object(message).type === 'marlzelk:companion-e2e-token-rejected'
+      if (isOurs) tokens.rejected()
+      return isOurs
+    },
+    started(begun) {
+      run = begun
+      callOff = every(clock, LOOK_MS, reconcile)
       return reconcile()
     },
-    /** None runs any more. */
-    stop() {
-      callOff?.()
-      callOff = undefined
+    stopped() {
+      run = undefined
+      callOff()
       tokens.stop()
     },
+    changed: reconcile,
+    shown: () => ({ relayToken: tokens.status() }),
 
-    /** A phone is about to pair, or this computer has another sign-in: the token is there before anybody needs it. */
+    isCapable: () => savedKey() !== undefined,
     async prime() {
+      if (tokens.isRunning()) return tokens.refreshNow()
       const state = await look()
-      if (!callOff || !usesRelay(state) || state?.error) return
-      if (tokens.isRunning()) tokens.refreshNow()
-      else tokens.start()
+      if (run && usesRelay(state) && !state?.error) tokens.start()
     },
-    /** This computer's sign-in at the control plane is another one, or is ending. */
-    credentialChanged: tokens.refreshNow,
-    tokenRejected: tokens.rejected,
-    /** The computer slept: what the companion was connected to is long gone. */
     resumed() {
-      post({ type: 'marlzelk:companion-e2e-redial' })
+      run?.post({ type: 'marlzelk:companion-e2e-redial' })
       tokens.refreshNow()
     },
   }
