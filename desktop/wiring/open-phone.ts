@@ -1,13 +1,19 @@
 import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import { jsonFile } from '../ground/json-file.ts'
+import { companionTunnelRetired } from '../phone/account/account-fields.ts'
+import { createControlPlaneClient } from '../phone/account/control-plane-client.ts'
+import { resolveCompanionControlPlaneURL } from '../phone/account/control-plane-origin.ts'
 import { createStartCompanion, PORTS } from '../phone/companion/companion.ts'
 import { createPairedDevices, pairedDevicesFile } from '../phone/companion/paired-devices.ts'
 import { createSettingsFile } from '../phone/companion/settings-file.ts'
+import { createIdleSleep } from '../phone/idle-sleep.ts'
 import { createPhoneLink } from '../phone/link.ts'
 import type { LinkPart } from '../phone/link-parts.ts'
+import { createPhoneLinkFact } from '../phone/older-phones-fact.ts'
 import { createPairing } from '../phone/pairing.ts'
-import { NO_ORGANIZATION, remotePolicyAllows } from '../phone/remote-policy.ts'
+import { createRelay } from '../phone/relay/relay.ts'
+import { type RemotePolicy, remotePolicyAllows } from '../phone/remote-policy.ts'
 import { createTailnetShare } from '../phone/tailnet/tailnet-share.ts'
 import { checkTailscale } from '../phone/tailnet/tailscale-check.ts'
 import { createWaysIn } from '../phone/ways-in.ts'
@@ -20,6 +26,12 @@ import type { Everywhere } from './everywhere.ts'
 export interface PhoneNeeds extends Everywhere {
   readonly credentials: ReturnType<typeof wireCredentials>
   readonly awake: Pick<ReturnType<typeof wireAwake>, 'phoneLinkChanged'>
+  readonly organization: {
+    /** Its word on this computer being reached by others. */
+    remotePolicy(): RemotePolicy
+    /** Settles once that was read, or can't be. */
+    whenRestored(): Promise<unknown>
+  }
   readonly settingsPath: string
 }
 
@@ -32,12 +44,13 @@ export function openPhone({
   isRemoteClient,
   credentials,
   awake,
+  organization,
   settingsPath,
   path,
   log,
 }: PhoneNeeds) {
-  const { life, startChild, keepPort } = shell
-  const { version } = life.facts
+  const { life, profiles, power, startChild, keepPort } = shell
+  const { version, packaged } = life.facts
   const devices = createPairedDevices(pairedDevicesFile(env, life.folder('home')))
   const settings = createSettingsFile({
     file: jsonFile(settingsPath),
@@ -56,17 +69,38 @@ export function openPhone({
     token: launch.companionToken,
     log,
   })
-  const policy = async () => NO_ORGANIZATION
+  async function policy() {
+    await organization.whenRestored()
+    return organization.remotePolicy()
+  }
+  const mayBeReached = () => remotePolicyAllows(organization.remotePolicy())
+  const readyServer = () => (server.ready && server.proc ? { child: server.proc, port: server.port } : undefined)
   const share = createTailnetShare({
     route: () => settings.read().routes.tailscale,
-    server: () => (server.ready && server.proc ? { child: server.proc, port: server.port } : undefined),
-    allowed: () => remotePolicyAllows(NO_ORGANIZATION),
+    server: readyServer,
+    allowed: mayBeReached,
     serve: { marker: path('tailnet-serve.marker') },
     changed: () => stayAwake(),
     log,
   })
+  const baseURL = resolveCompanionControlPlaneURL({ packaged, env })
+  const controlPlane = baseURL ? createControlPlaneClient({ baseURL, fetch: profiles.get().fetch }) : undefined
+  const olderPhones = createPhoneLinkFact({
+    retired: () => companionTunnelRetired(credentials.read()),
+    server: () => readyServer()?.child,
+    log,
+  })
+  const relay = createRelay({
+    ...{ read: credentials.read, update: credentials.update, client: controlPlane, appVersion: version },
+    linkState: () => link.state(),
+    onState: olderPhones.observe,
+    log,
+  })
+  power.on('resume', relay.resumed)
   /** In the order in which they hear of the link. */
   const parts: readonly LinkPart[] = [
+    relay,
+    createIdleSleep({ link: () => link, log }),
     { name: 'tailnet share', routesChanged: share.apply, shown: () => ({ tailnetShare: share.state() }) },
   ]
   const link = createPhoneLink({
@@ -83,7 +117,7 @@ export function openPhone({
     state: link.state,
     turn: (way, on, more) => link.turn([way], on, more),
     wake: link.wake,
-    changed() {},
+    changed: relay.changed,
     check: checkTailscale,
     applyShare: share.apply,
   })
@@ -95,5 +129,17 @@ export function openPhone({
       return port === undefined
     },
   })
-  return { link, pairing, ways, share }
+
+  return {
+    link,
+    pairing,
+    ways,
+    share,
+    serverReady() {
+      olderPhones.serverStarted()
+      return Promise.all([share.apply(), link.serverReady()])
+    },
+    /** The organization said something else. The ways in stay as they are, for when it allows them again. */
+    policyChanged: () => Promise.all([share.recheck(), mayBeReached() ? link.wake() : link.sleep()]),
+  }
 }

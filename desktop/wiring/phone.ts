@@ -30,7 +30,8 @@ export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
         .then(({ link, share }) => Promise.all([share.apply(), link.startAtLaunch()]))
         .catch((error) => log(`phone link: ${reasonOf(error)}`))
     },
-    serverReady: () => Promise.all([opened()?.share.apply(), opened()?.link.serverReady()]),
+    serverReady: () => opened()?.serverReady(),
+    policyChanged: () => opened()?.policyChanged(),
     stop: { name: 'phone link', run: async () => (await opening())?.link.close(), limitMs: STOP_MS },
     /** The server that Tailscale answers for is gone. */
     lastStage: () => void opened()?.share.stop(),

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import { RELAY_ZONE } from '../../ground/hosted-service.ts'
+import { TOKEN_PREFIXES } from '../../ground/token-forms.ts'
 import type { CredentialDocument } from '../../this-computer/credentials/secure-credential-state.ts'
 import type { Run } from '../link-parts.ts'
 import { createRelay } from './relay.ts'
@@ -47,10 +48,16 @@ test('a damaged key is none', () => {
     assert.equal(readE2EIdentity({ e2eTransportKey: { ...key, ...damage } }), undefined, JSON.stringify(damage))
 })
 
-/** A companion with one phone, in a made-up credential document whose writes take a moment. */
-function begin(answer: () => unknown = () => grant) {
+const signedIn = {
+  companionAccountEmail: 'me@example.com',
+  companionAccountUserId: 'u1',
+  companionInstallationCredential: `${TOKEN_PREFIXES.installation}${'a'.repeat(22)}.${'b'.repeat(43)}`,
+}
+
+/** A companion with one phone, on a computer that is signed in. Writing its credentials takes a moment. */
+function begin() {
   const clock = createMadeUpClock()
-  const now = { document: {} as CredentialDocument, state: { ...on, devices: [{}] } as object }
+  const now = { document: signedIn as CredentialDocument, state: { ...on, devices: [{}] } as object }
   const posted: { type: string; transportKey?: string | null; relay?: { relayToken: string } | null }[] = []
   const asked: object[] = []
   let writing: Promise<unknown> = Promise.resolve()
@@ -63,10 +70,13 @@ function begin(answer: () => unknown = () => grant) {
       await writing
       return now.document as never
     },
-    async fetchGrant(devices) {
-      asked.push(devices)
-      return answer()
+    client: {
+      async relayToken(_, { devices }) {
+        asked.push(devices)
+        return grant
+      },
     },
+    appVersion: '1.0.0',
     linkState: async () => now.state,
     clock,
     log() {},
@@ -76,11 +86,7 @@ function begin(answer: () => unknown = () => grant) {
 }
 
 test('the first token brings the key, which outlives every sign-out', async () => {
-  let isSignedIn = true
-  const { relay, run, now, posted, clock } = begin(() => {
-    if (!isSignedIn) throw Object.assign(new Error('signed out'), { code: 'signed_out' })
-    return grant
-  })
+  const { relay, run, now, posted, asked, clock } = begin()
   assert.equal(relay.greeting?.(), undefined)
   void relay.started?.(run)
   await clock.pass(1)
@@ -93,12 +99,14 @@ test('the first token brings the key, which outlives every sign-out', async () =
   for (const { transportKey, relay: way } of posted)
     assert.deepEqual([transportKey, way?.relayToken], [key.privateKey, grant.token])
 
-  isSignedIn = false
+  // The sign-out has only begun, and the control plane may not hear of it for long.
+  now.document = { ...now.document, companionAccountCleanupPending: true }
+  asked.length = 0
   void relay.prime()
   await clock.pass(1)
   const without = { type: 'marlzelk:companion-e2e', transportKey: key.privateKey, relay: null }
   assert.deepEqual([posted.at(-1), relay.greeting?.()], [without, without])
-  assert.deepEqual(relay.shown?.().relayToken, { state: 'waiting', code: 'sign_in' })
+  assert.deepEqual([asked, relay.shown?.().relayToken], [[], { state: 'waiting', code: 'sign_in' }])
 })
 
 test('nothing is asked for without a companion, nor for phones of this network alone', async () => {

@@ -2,6 +2,9 @@ import { type Clock, dayClock, every } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { CredentialDocument, UpdateCredentials } from '../../this-computer/credentials/secure-credential-state.ts'
+import { companionAccountCleanupPending, storedAccount } from '../account/account-fields.ts'
+import type { ControlPlaneClient } from '../account/control-plane-client.ts'
+import { ControlPlaneError } from '../account/control-plane-error.ts'
 import type { LinkPart, Run } from '../link-parts.ts'
 import { deviceCounts, type RelayUsers, relayNeed, usesRelay } from './relay-need.ts'
 import { createRelayTokenService } from './relay-token.ts'
@@ -16,6 +19,8 @@ import {
 const LOOK_MS = 30_000
 
 export interface Relay extends LinkPart {
+  /** Who may come by which way, or whether anybody may. */
+  changed(): Promise<void>
   /** Whether phones can use a relay to reach this computer, now or later. */
   isCapable(): boolean
   /** A phone is about to pair, or this computer's sign-in is another one or over: what phones need is there in time. */
@@ -31,7 +36,8 @@ export interface Relay extends LinkPart {
 export function createRelay({
   read,
   update,
-  fetchGrant,
+  client,
+  appVersion,
   linkState,
   onState = () => {},
   clock = dayClock,
@@ -40,8 +46,9 @@ export function createRelay({
 }: {
   read: () => CredentialDocument
   update: UpdateCredentials
-  /** Asks the control plane for a token. */
-  fetchGrant: (devices: ReturnType<typeof deviceCounts>) => Promise<unknown>
+  /** The control plane's, which gives out the tokens. */
+  client: Pick<ControlPlaneClient, 'relayToken'> | undefined
+  appVersion: string
   linkState: () => Promise<RelayUsers>
   /** Hears each state that is read here, and nothing when that failed. */
   onState?: (state: RelayUsers | undefined) => void
@@ -55,7 +62,13 @@ export function createRelay({
   let run: Run | undefined
   let callOff = () => {}
   const tokens = createRelayTokenService({
-    fetchGrant: () => fetchGrant(deviceCounts(seen)),
+    async fetchGrant() {
+      const credentials = read()
+      // Access from outside ends with a sign-out's first moment, whether or not the control plane has heard of it.
+      const signedIn = companionAccountCleanupPending(credentials) ? undefined : storedAccount(credentials)
+      if (!client || !signedIn?.installationCredential) throw new ControlPlaneError('signed_out')
+      return client.relayToken(signedIn.installationCredential, { appVersion, devices: deviceCounts(seen) })
+    },
     async onGrant(grant) {
       if (grant) await ensureKey()
       // The token may have been taken back meanwhile.
