@@ -19,7 +19,7 @@ import {
 const LOOK_MS = 30_000
 
 export interface Relay extends LinkPart {
-  /** Who may come by which way, or whether anybody may. */
+  /** Looks anew whether anybody may come by a relay. */
   changed(): Promise<void>
   /** Whether phones can use a relay to reach this computer, now or later. */
   isCapable(): boolean
