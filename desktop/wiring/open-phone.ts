@@ -22,6 +22,7 @@ import type { PhoneLink as PhoneLinkState } from '../presence/awake/reachable.ts
 import type { wireAwake } from './awake.ts'
 import type { wireCredentials } from './credentials.ts'
 import type { Everywhere } from './everywhere.ts'
+import { openSecureAddress } from './open-secure-address.ts'
 
 export interface PhoneNeeds extends Everywhere {
   readonly credentials: ReturnType<typeof wireCredentials>
@@ -57,7 +58,7 @@ export function openPhone({
     inUse: () => ({
       devices: devices.read() ?? [],
       onTailnet: onTailnet(networkInterfaces()),
-      hasAddress: false,
+      hasAddress: secureAddress.isHeld(),
     }),
     log,
   })
@@ -97,11 +98,15 @@ export function openPhone({
     log,
   })
   power.on('resume', relay.resumed)
+  const secureAddress = openSecureAddress({
+    ...{ shell, env, path, credentials, policy, relay, client: controlPlane, link: () => link, log },
+  })
   /** In the order in which they hear of the link. */
   const parts: readonly LinkPart[] = [
     relay,
     createIdleSleep({ link: () => link, log }),
     { name: 'tailnet share', routesChanged: share.apply, shown: () => ({ tailnetShare: share.state() }) },
+    secureAddress.part,
   ]
   const link = createPhoneLink({
     ...{ settings, devices, startCompanion, server, isRemoteClient, policy, parts, log },
@@ -117,7 +122,7 @@ export function openPhone({
     state: link.state,
     turn: (way, on, more) => link.turn([way], on, more),
     wake: link.wake,
-    changed: relay.changed,
+    changed: (way, on) => (way === 'https' ? secureAddress.turned(on) : relay.changed()),
     check: checkTailscale,
     applyShare: share.apply,
   })
@@ -135,6 +140,7 @@ export function openPhone({
     pairing,
     ways,
     share,
+    account: secureAddress.account,
     serverReady() {
       olderPhones.serverStarted()
       return Promise.all([share.apply(), link.serverReady()])

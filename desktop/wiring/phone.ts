@@ -4,6 +4,7 @@ import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { answerRows } from '../pages/senders/channel-rows.ts'
 import { localOnly } from '../pages/senders/local-origin.ts'
+import { accountChannels } from '../phone/account/account-channels.ts'
 import { linkChannels } from '../phone/link-channels.ts'
 import type { PhoneNeeds } from './open-phone.ts'
 
@@ -17,7 +18,10 @@ export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
     const { openPhone } = await import('./open-phone.ts')
     return openPhone({ ...needs, settingsPath })
   })
-  answerRows(shell.hub, linkChannels(localOnly, open))
+  answerRows(shell.hub, [
+    ...linkChannels(localOnly, open),
+    ...accountChannels(localOnly, async () => (await open()).account),
+  ])
 
   return {
     name: 'tailnet share',
@@ -27,7 +31,7 @@ export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
     async start() {
       if (!existsSync(settingsPath)) return
       await open()
-        .then(({ link, share }) => Promise.all([share.apply(), link.startAtLaunch()]))
+        .then(({ link, share, account }) => Promise.all([share.apply(), link.startAtLaunch(), account.restore()]))
         .catch((error) => log(`phone link: ${reasonOf(error)}`))
     },
     serverReady: () => opened()?.serverReady(),

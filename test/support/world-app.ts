@@ -20,6 +20,7 @@ const WAITS = {
   'moves/bot-moves/between-places/place-moves.ts': { PLACE_WAIT_MS: 1_000 },
   'moves/one-home/copy-to-freeze.ts': { QUIET_MS: 1_000 },
   'moves/one-home/ways-home/questions.ts': { QUIET_MS: 1_000 },
+  'phone/secure-address/secure-address.ts': { CHECKS_MS: 5_000 },
   'places/places-together/own-servers.ts': { EVERY_MS: 2_000 },
   'places/places-together/place-lists.ts': { START_QUIET_MS: 1_000 },
   'places/ssh-servers/ssh-launch.ts': { LAUNCH_WAIT_MS: 5_000 },
@@ -29,7 +30,9 @@ const WAITS = {
 const OF_WORLD = [
   'NODE_EXTRA_CA_CERTS',
   'KIV_CLOUD_ORIGIN',
+  'KIV_CLOUDFLARED_PATH',
   'KIV_COMPOSIO_BROKER_URL',
+  'KIV_CONTROL_PLANE_URL',
   'KIV_TAILSCALE_PATH',
   'KIV_WORLD_RUNS',
 ]
@@ -40,7 +43,16 @@ const OF_WORLD = [
  */
 export async function startWorld(
   t: TestContext,
-  { isLent = false, env: more = {} }: { isLent?: boolean; env?: Readonly<Record<string, string>> } = {},
+  {
+    isLent = false,
+    hasControlPlane = false,
+    env: more = {},
+  }: {
+    isLent?: boolean
+    /** By which phones reach this computer from anywhere. */
+    hasControlPlane?: boolean
+    env?: Readonly<Record<string, string>>
+  } = {},
 ) {
   const screen = await startScreen({ manager: true })
   t.after(screen.stop)
@@ -56,6 +68,7 @@ export async function startWorld(
   // Bots there work until then.
   t.after(home.remove)
   const hosted = await world.hosted()
+  const controlPlane = hasControlPlane ? await world.controlPlane() : undefined
   const environment = Object.entries(await world.environment()).filter(([name]) => OF_WORLD.includes(name))
   const port = await freePort()
   const env = { ...session.env, HOME: home.folder, ...Object.fromEntries(environment), ...more }
@@ -68,8 +81,8 @@ export async function startWorld(
   }
 
   /** The code that was mailed last. */
-  function mailedCode(): string {
-    const mail = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n').at(-1) ?? ''
+  function mailedCode({ dataDir }: { readonly dataDir: string } = hosted): string {
+    const mail = readFileSync(join(dataDir, 'mail.log'), 'utf8').trim().split('\n').at(-1) ?? ''
     return JSON.parse(mail).code
   }
 
@@ -83,6 +96,7 @@ export async function startWorld(
   return {
     world,
     hosted,
+    controlPlane,
     launch,
     home,
     /** In the app's own folder. */

@@ -324,6 +324,5 @@ function refusal(status: number, headers: Headers, json: unknown): ControlPlaneE
 /** The version as it can be told; nothing for a text that no version looks like. */
 function reportableVersion(version: unknown): string | undefined {
   const text = typeof version === 'string' ? version.trim() : ''
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused here
-  return /^[^\x00-\x1f\x7f]{1,64}$/.test(text) ? text : undefined
+  return /^\P{Cc}{1,64}$/u.test(text) ? text : undefined
 }

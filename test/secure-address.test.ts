@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict'
+import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { request } from 'node:https'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { until } from './support/app.ts'
+import { startWorld } from './support/world-app.ts'
+
+interface AccountState {
+  readonly status: string
+  readonly endpoint?: string
+  readonly message?: string
+}
+interface LinkState {
+  readonly pairing?: { readonly code: string }
+  readonly managedConnection: { readonly status: string; readonly retryInMs?: number }
+}
+
+/** Whether a program listens there. */
+const isTaken = (port: number) =>
+  new Promise<boolean>((settle) => {
+    const socket = connect(port, '127.0.0.1', () => {
+      socket.destroy()
+      settle(true)
+    }).once('error', () => settle(false))
+  })
+
+/** What the programs that serve the address were started with. */
+const serving = () =>
+  readdirSync('/proc').flatMap((pid) => {
+    try {
+      const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+      return /guardian-main|control-plane\/connector/.test(command) ? command : []
+    } catch {
+      return []
+    }
+  })
+
+test('a phone elsewhere reaches this computer by its secure address, for as long as the person has one', async (t) => {
+  const { start, controlPlane, mailedCode, world, home, file } = await startWorld(t, { hasControlPlane: true })
+  assert.ok(controlPlane)
+  const { page, app } = await start()
+  const account = (call: string) => page.run(`fwb.companionAccount.${call}`) as Promise<AccountState>
+  const link = (call: string) => page.run(`fwb.companion.${call}`) as Promise<LinkState>
+  const connection = async () => (await link('state()')).managedConnection
+  async function signIn(email: string) {
+    await account(`requestCode('${email}')`)
+    const code = mailedCode(controlPlane)
+    await account(`verifyCode('${email}', '${code.slice(0, 4)} ${code.slice(4)}')`)
+    return account('prepare()')
+  }
+  const ca = readFileSync((await world.environment()).NODE_EXTRA_CA_CERTS ?? '')
+  /** As a phone does, from wherever it is. */
+  const ask = (url: string, { token = '', body }: { token?: string; body?: object } = {}) =>
+    new Promise<{ token?: string; bots?: unknown[] }>((settle, fail) => {
+      const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+      const asking = request(url, { ca, headers, agent: false, method: body ? 'POST' : 'GET' })
+      asking.once('response', async (answer) => settle(JSON.parse((await answer.toArray()).join(''))))
+      asking.once('error', fail)
+      asking.end(body && JSON.stringify(body))
+    })
+
+  await link("start(['wifi'])")
+  const { status, endpoint } = await signIn(' Me@Example.COM ')
+  assert.equal(status, 'ready')
+  const { pairing } = await link('pairing(true)')
+  const { token } = await ask(`${endpoint}/api/pair`, { body: { code: pairing?.code, deviceName: 'Phone' } })
+  const { bots } = await ask(`${endpoint}/api/bots`, { token })
+  assert.equal(bots?.length, 1)
+
+  // What lets others in stands nowhere in the clear: every secret begins with the system's own mark, or holds one.
+  assert.deepEqual(readdirSync(file('managed-companion-tunnel')), [])
+  const texts = [
+    JSON.stringify([await account('state()'), await link('state()')]),
+    home.log(),
+    ...serving(),
+    ...plainFiles(file('')),
+  ]
+  for (const text of texts) assert.doesNotMatch(text, /kiv_(account|installation|connector)_|eyJvcmlnaW4i/)
+
+  // Somebody's page in between is not this app.
+  controlPlane.wish({ wishes: [{ at: 'ADDRESS', answer: { proxy: 200 } }] })
+  await link('stop()')
+  assert.deepEqual([serving(), await isTaken(8812)], [[], false])
+  await link("start(['relay'])")
+  void account('prepare()')
+  const { retryInMs } = await until('a second try', async () => {
+    assert.ok(serving().length <= 2)
+    const now = await connection()
+    return now.status === 'retrying' ? now : undefined
+  })
+  assert.equal(retryInMs, 1000)
+  controlPlane.wish({})
+  await until('the address', async () => (await connection()).status === 'ready')
+
+  // An account that is gone lets go of this computer.
+  controlPlane.people().refuse('me@example.com')
+  assert.match((await account('signOut()')).message ?? '', /^Your sign-in expired/)
+  await assert.rejects(ask(`${endpoint}/api/bots`, { token }))
+  assert.equal((await account('signOut()')).status, 'signed-out')
+  assert.equal((await signIn('you@example.com')).status, 'ready')
+
+  app.kill('SIGKILL')
+  await until('the end of all that serves the address', async () => !serving().length && !(await isTaken(8812)), 2_000)
+})
+
+/** All that lies in a folder but is no program's cache. */
+function plainFiles(folder: string): string[] {
+  return readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isFile() && statSync(join(folder, entry.name)).size < 2 ** 20)
+    .map(({ name }) => readFileSync(join(folder, name), 'latin1'))
+}
