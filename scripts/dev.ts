@@ -32,6 +32,7 @@ const [hosted, myCloud, office, garage, attic, ...others] = await Promise.all([
   world.cloud({ name: 'Studio' }),
   world.cloud({ name: 'Acme', kind: 'team' }),
 ])
+await world.controlPlane()
 await welcomeAda(world, office)
 office.wish({ latest: '0.0.9' })
 hosted.clouds().change(myCloud.identity(), { moves: true })
