@@ -18,6 +18,10 @@ export const TOKEN_PREFIXES = {
   pages: 'kiv_pages_',
   /** This computer, at the service that makes phones reach it. */
   installation: 'kiv_installation_',
+  /** A computer that is signed in with the person's organization. */
+  organization: 'kiv_organization_',
+  /** This computer's server, at the models of that organization. */
+  models: 'kiv_models_',
 } as const
 
 /** 32 random bytes, as most of them end. */
@@ -28,6 +32,10 @@ export const COMPANION_TOKEN = new RegExp(`^${TOKEN_PREFIXES.companion}${SECRET}
 export const DEVICE_TOKEN = new RegExp(`^${TOKEN_PREFIXES.device}${SECRET}$`)
 export const RESEARCH_TOKEN = new RegExp(`^${TOKEN_PREFIXES.research}${SECRET}$`)
 export const PAGES_TOKEN = new RegExp(`^${TOKEN_PREFIXES.pages}${SECRET}$`)
+export const ORGANIZATION_TOKEN = new RegExp(`^${TOKEN_PREFIXES.organization}${SECRET}$`)
+export const MODELS_TOKEN = new RegExp(`^${TOKEN_PREFIXES.models}${SECRET}$`)
+/** An organization whose own access ended, for now. Its portal, this app and its pages all say so by this word. */
+export const ORGANIZATION_ENDED = 'organization-ended' as const
 /** What a person can type in place of a pairing token: without the digits and letters that are easily taken for each other. */
 export const PAIRING_CODE = /^[2-9A-HJ-NP-Z]{4}(-[2-9A-HJ-NP-Z]{4}){2}$/
 export const INSTALLATION_CREDENTIAL = new RegExp(`^${TOKEN_PREFIXES.installation}[A-Za-z0-9_-]{22}\\.${SECRET}$`)

@@ -1,11 +1,11 @@
 import type { Clock } from '../../ground/clock.ts'
 import { withoutMissing } from '../../ground/forms.ts'
 import { STAGING_CLOUD_ORIGIN } from '../../ground/hosted-service.ts'
+import { createOneTimer } from '../../ground/one-timer.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { AddedCloud, CloudAccountState, CloudMessage, PlanHint } from '../clouds/account-state.ts'
 import { type BoughtPlan, shownPlan } from './bought-plan.ts'
 import { createKeptPurchase } from './kept-purchase.ts'
-import { createOneTimer } from './one-timer.ts'
 import type { CloudAccountGrant } from './saved-sign-in.ts'
 import type { AskService, CloudRequest } from './service-requests.ts'
 

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
-import { cleaner, withoutMissing } from '../../ground/forms.ts'
+import { deviceCodeFields, deviceForm, slowed, untilPoll } from '../../ground/device-code.ts'
+import { cleaner, text, withoutMissing } from '../../ground/forms.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAccountState, CloudMessage } from '../clouds/account-state.ts'
-import { text, whole } from '../clouds/forms.ts'
 import type { AccountCore, SignInAttempt, Turn } from './account-core.ts'
 import type { WantedPlan } from './plan-checkout.ts'
 import { issuedGrant, savedRecord } from './saved-sign-in.ts'
@@ -10,25 +10,13 @@ import { CloudRequestFailure, failureKind } from './service-requests.ts'
 import type { SavedSignInStore } from './session-reads.ts'
 import type { SignOut } from './sign-out.ts'
 
-/** Each "slower" of the service adds so much between two polls, up to the longest. */
-const SLOWER_MS = 5_000
-const SLOWEST_MS = 60_000
-
 /** What the service is told of this computer. */
 export interface Device {
   readonly deviceName: string
   readonly platform: string
   readonly appVersion: string
 }
-export const deviceForm = v.object({ deviceName: text(100), platform: v.picklist(['darwin', 'win32', 'linux']) })
-const authorizationForm = v.object({
-  cloudContractVersion: v.literal(1),
-  deviceCode: v.pipe(v.string(), v.regex(/^[\w-]{43}$/)),
-  userCode: v.pipe(v.string(), v.regex(/^[A-HJ-NP-Z2-9]{5}-[A-HJ-NP-Z2-9]{5}$/)),
-  verificationUriComplete: v.string(),
-  expiresIn: whole(1, 1_800),
-  interval: whole(5, 60),
-})
+const authorizationForm = v.object({ cloudContractVersion: v.literal(1), ...deviceCodeFields(1_800) })
 
 interface Needs {
   readonly store: SavedSignInStore
@@ -105,14 +93,14 @@ export function createDeviceSignIn(core: AccountCore, needs: Needs) {
       if (core.signIn().at === 'saving') return notSaved(error)
       const next = afterFailure(error)
       if (next !== 'again' && next !== 'slower') return refused(next)
-      pollAgain(next === 'slower' ? slowed(attempt, error) : attempt)
+      pollAgain(next === 'slower' ? slowed(attempt, Object(error).interval) : attempt)
       return core.state()
     }
   }
 
   function pollAgain(attempt: SignInAttempt) {
     core.become({ at: 'asking', attempt })
-    timer.set(Math.min(attempt.interval, attempt.expiresAt - clock.now()), poll)
+    timer.set(untilPoll(attempt, clock.now()), poll)
   }
 
   /** Holds a token once it is on the disk. False for one that nobody wants any more: it is ended at the service. */
@@ -188,9 +176,4 @@ function afterFailure(error: unknown): 'again' | 'slower' | 'enrollment-ended' |
   if (code === 'slow_down') return 'slower'
   if (['access_denied', 'expired_token', 'invalid_grant'].includes(code as string)) return 'enrollment-ended'
   return code === 'authorization_pending' || status === 429 || status >= 500 ? 'again' : 'signin-failed'
-}
-
-function slowed(attempt: SignInAttempt, error: unknown): SignInAttempt {
-  const asked = Number.isInteger(Object(error).interval) ? Object(error).interval * 1000 : 0
-  return { ...attempt, interval: Math.min(SLOWEST_MS, Math.max(attempt.interval + SLOWER_MS, asked)) }
 }

@@ -1,13 +1,11 @@
 import * as v from 'valibot'
+import { text, whole } from '../../ground/forms.ts'
 import { TEAM_ROLES } from '../../ground/saved-places/cleaning.ts'
 
 /** The forms of values that the hosted service sends in more than one place. */
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is refused here
-const CONTROL = /[\u0000-\u001f\u007f-\u009f]/
+export { text, whole }
 
-export const whole = (least: number, most: number) =>
-  v.pipe(v.number(), v.safeInteger(), v.minValue(least), v.maxValue(most))
 export const quantity = (most: number) => v.pipe(v.number(), v.finite(), v.minValue(0), v.maxValue(most))
 /** Milliseconds since 1970. */
 export const moment = whole(1, Number.MAX_SAFE_INTEGER)
@@ -22,14 +20,6 @@ export const cloudId = v.pipe(v.string(), v.regex(/^[A-Za-z0-9][\w-]{0,63}$/))
 export const teamId = v.pipe(v.string(), v.regex(/^[A-Za-z0-9][\w.-]{0,127}$/))
 /** True, or missing: nothing else means yes. */
 export const onlyTrue = v.literal(true)
-/** On one line. */
-export const text = (most: number) =>
-  v.pipe(
-    v.string(),
-    v.minLength(1),
-    v.maxLength(most),
-    v.check((value) => !CONTROL.test(value)),
-  )
 
 /** A Cloud's address: the bare https origin of a host with a dot, written exactly as browsers write it. */
 export const cloudAddress = v.pipe(

@@ -1,8 +1,8 @@
-import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { Child } from '../../../platform/children.ts'
-import { type Clock, realClock } from '../../ground/clock.ts'
+import type { Clock } from '../../ground/clock.ts'
 import { cleaner, isRecord } from '../../ground/forms.ts'
+import { createAwaitedAnswers } from './awaited-answers.ts'
 
 /** Read from disk and decrypted, a secret takes a moment; more than this, and nobody answers. */
 const ANSWER_MS = 10_000
@@ -19,56 +19,33 @@ export interface PrivateQuestion {
 }
 export type PrivateAnswer = Readonly<Record<string, unknown>>
 
-interface Asked extends PromiseWithResolvers<PrivateAnswer> {
-  /** The only server whose answer counts. */
-  readonly child: Child
-  readonly stopTimer: () => void
-}
-
 /**
  * Asks this computer's server for secrets that only it holds, over the port that nobody else has. They go to whoever
  * asked: nothing here keeps or logs them, and no failure carries any of them.
  */
-export function createPrivateAsk({
-  clock = realClock,
-  randomId = randomUUID,
-}: {
-  readonly clock?: Clock
-  readonly randomId?: () => string
-} = {}) {
-  const pending = new Map<unknown, Asked>()
-
-  function settle(requestId: string): Asked | undefined {
-    const asked = pending.get(requestId)
-    pending.delete(requestId)
-    asked?.stopTimer()
-    return asked
-  }
+export function createPrivateAsk(given: { readonly clock?: Clock; readonly randomId?: () => string } = {}) {
+  const answers = createAwaitedAnswers<PrivateAnswer>({ limitMs: ANSWER_MS, ...given })
 
   return {
     name: 'secrets for a move',
 
     async request(child: Child | undefined, what: PrivateQuestion): Promise<PrivateAnswer> {
       if (!child) throw new Error('Marlzelk on this computer is not running. Try again in a moment.')
-      const requestId = randomId()
-      const fail = (words: string) => settle(requestId)?.reject(new Error(words))
-      const stopTimer = clock.after(ANSWER_MS, () => fail('Marlzelk on this computer did not answer. Try again.'))
-      const asked = { child, stopTimer, ...Promise.withResolvers<PrivateAnswer>() }
-      pending.set(requestId, asked)
-      try {
-        child.post({ type: 'marlzelk:login-handoff', requestId, what })
-      } catch {
-        fail('Marlzelk on this computer could not be asked. Try again.')
-      }
-      return asked.promise
+      return answers.ask(
+        child,
+        { type: 'marlzelk:login-handoff', what },
+        {
+          silent: 'Marlzelk on this computer did not answer. Try again.',
+          unsent: 'Marlzelk on this computer could not be asked. Try again.',
+        },
+      )
     },
 
     /** Takes an answer, whether or not anybody waits for it. */
     receive(child: Child, message: unknown): boolean {
       if (!v.is(resultForm, message)) return false
       const { requestId, ok, error } = message
-      if (typeof requestId !== 'string' || pending.get(requestId)?.child !== child) return true
-      const asked = settle(requestId)
+      const asked = answers.taker(child, requestId)
       if (ok === true && PAYLOADS.some((name) => isRecord(message[name]))) asked?.resolve(message)
       else {
         const why = words(error) ?? 'Marlzelk on this computer could not read that login.'

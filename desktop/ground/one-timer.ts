@@ -1,6 +1,6 @@
-import type { Clock } from '../../ground/clock.ts'
+import type { Clock } from './clock.ts'
 
-/** The account's one timer: whatever it is set for takes the place of what it held. */
+/** One timer for all that an area waits for: whatever it is set for takes the place of what it held. */
 export function createOneTimer(clock: Clock) {
   let held: { readonly work: () => unknown; readonly at: number; readonly off: () => void } | undefined
   const stop = () => {
