@@ -54,6 +54,7 @@ async function runLaunch(areas: Areas) {
       },
     },
     { name: 'quit while starting', run: () => launch.quitting && 'stop' },
+    { name: 'organization', run: areas.organization.start },
     { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
     { name: 'what pages keep', run: localServer.bringPageStorage },
     { name: 'permissions', run: () => senders.installPermissions(switching.microphone) },
@@ -64,7 +65,8 @@ async function runLaunch(areas: Areas) {
       async run() {
         // The link to the person's Clouds needs their sign-in, and shows a window of its own.
         if (launching.hasCloudLink) void account.start()
-        if (!(await links.cloudEntry.ready()) && !launch.hiddenStart) await switching.openFirst()
+        const isShown = [await areas.organization.restore(), await links.openWaiting()].some(Boolean)
+        if (!isShown && !launch.hiddenStart) await switching.openFirst()
       },
     },
     // Until here, whoever sees no window can start the app again.

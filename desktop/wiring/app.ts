@@ -20,6 +20,7 @@ export function wireApp(
       account: Account
       rail: ReturnType<typeof wireRail>
       lending: () => { relabel(): void }
+      signInToOrganization: () => void
     },
 ) {
   const { mainWindow, startupScreen, links, senders, rail } = needs

@@ -16,6 +16,7 @@ import { wireInboxWatch } from './inbox-watch.ts'
 import { wireLending } from './lending.ts'
 import { wireMoves } from './moves/moves.ts'
 import { wireNotifications } from './notifications.ts'
+import { wireOrganization } from './organization.ts'
 import { wireOtherDesktops } from './other-desktops.ts'
 import { wirePhone } from './phone.ts'
 import { wirePlacesTogether } from './places-together.ts'
@@ -67,6 +68,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     openFirst: () => switching.openFirst(),
     unreachableCause: account.unreachableCause,
     openCloudLink: () => app.buying.openCloudLink(),
+    openOrganizationLink: () => organization.openSettings(),
     joinTeam: (id) => teams.follow(id),
     openBehindSsh: (window, server) => void sshServers.openAtLaunch(window, server),
     openSavedApp: (id) => savedApps.launch(id),
@@ -147,7 +149,15 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   const together = wirePlacesTogether({ ...everywhere, ...moves, rail, botLinks: moves.links, lending: lentCommands })
   const accounts = wireAccounts({ ...everywhere, rail, moves, lending: () => lending })
   const teams = wireTeams({ ...everywhere, launching, links, accounts })
-  const app = wireApp({ ...everywhere, ...thisComputer, ...window, rail, lending: () => lending })
+  const app = wireApp({
+    ...everywhere,
+    ...thisComputer,
+    ...window,
+    rail,
+    lending: () => lending,
+    signInToOrganization: () => void organization.openSettings(),
+  })
+  const organization = wireOrganization({ ...everywhere, ...thisComputer, settings: () => app.buying.settings })
   const lending = wireLending({
     ...everywhere,
     ownHome: moves.ownHome,
@@ -199,6 +209,7 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     phone,
     notifications,
     savedApps,
+    organization,
     files,
     computerControl,
     filesSync,

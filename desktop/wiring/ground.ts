@@ -17,6 +17,7 @@ import { withToldErrors } from '../ground/full-disk.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Fetch } from '../ground/requests.ts'
 import { isRemote } from '../ground/saved-places/environments.ts'
+import type { PortalState } from '../organization/portal/portal-state.ts'
 import { serverAt } from '../places/environments/edits.ts'
 import { createEnvironmentsFile } from '../places/environments/environments-file.ts'
 import { createSavedPlaces } from '../places/environments/saved-places.ts'
@@ -36,6 +37,8 @@ export interface Tell {
   /** What the rail's circles are made from may have changed. */
   circlesChanged(): void
   accountChanged(state: CloudAccountState): void
+  /** How this computer stands with the person's organization, also where nothing is new. */
+  organizationChanged(state: PortalState): void
   /** This computer's server can be asked, also after each new start. */
   serverReady(): void
   /** It can't, until it is ready again. */

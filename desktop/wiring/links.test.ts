@@ -28,6 +28,7 @@ function start(given: Parameters<typeof createMemoryShell>[0] = {}) {
     openFirst: () => assert.fail(),
     appWindows: createAppWindows(shell.windows),
     openCloudLink: () => assert.fail(),
+    openOrganizationLink: () => assert.fail(),
     joinTeam: (id) => joined.push(id),
     openSavedApp: () => assert.fail(),
   })

@@ -5,9 +5,10 @@ import type { LaunchState } from '../app/launch/launch-state.ts'
 import { createSecondStart } from '../app/launch/second-start.ts'
 import { activateExistingWindow } from '../app/launch/single-instance.ts'
 import { createAppLaunches } from '../app/links/app-links.ts'
-import { createCloudEntry } from '../app/links/cloud-entry.ts'
+import { CLOUD_LINK, ORGANIZATION_LINK } from '../app/links/fixed-links.ts'
 import { createPendingLinks } from '../app/links/pending-links.ts'
 import { takeTeamLink } from '../app/links/team-link.ts'
+import { createWaitingLink } from '../app/links/waiting-link.ts'
 import { isHiddenStart } from '../app/native/hidden-start.ts'
 import type { wireMainWindow } from './main-window.ts'
 
@@ -21,6 +22,7 @@ export function wireLinks({
   openFirst,
   appWindows,
   openCloudLink,
+  openOrganizationLink,
   joinTeam,
   openSavedApp,
 }: {
@@ -34,6 +36,7 @@ export function wireLinks({
   openFirst: () => Promise<unknown>
   appWindows: AppWindows
   openCloudLink: () => Promise<boolean>
+  openOrganizationLink: () => Promise<boolean>
   /** A team's link was followed. */
   joinTeam: (teamId: string) => void
   /** A launcher was used. False while no app can be shown yet. */
@@ -63,7 +66,18 @@ export function wireLinks({
   const links = createPendingLinks({ reveal, sendToPage: mainWindow.sendToPage })
   if (!launching.hasOrganizationLink) links.keepFrom(life.args)
 
-  const cloudEntry = createCloudEntry({ waiting: launching.hasCloudLink, reveal, open: openCloudLink })
+  const cloudEntry = createWaitingLink({
+    link: CLOUD_LINK,
+    waiting: launching.hasCloudLink,
+    reveal,
+    open: openCloudLink,
+  })
+  const organizationEntry = createWaitingLink({
+    link: ORGANIZATION_LINK,
+    waiting: launching.hasOrganizationLink,
+    reveal,
+    open: openOrganizationLink,
+  })
 
   function takeTeam(commandLine: string[]): boolean {
     const teamId = takeTeamLink(commandLine)
@@ -73,6 +87,7 @@ export function wireLinks({
 
   const secondStart = createSecondStart({
     takers: [
+      { name: 'link to the organization', take: organizationEntry.take },
       { name: 'link to Clouds', take: cloudEntry.take },
       { name: 'link to a team', take: takeTeam },
       { name: 'saved apps', take: appLaunches.fromArgs },
@@ -93,6 +108,7 @@ export function wireLinks({
   /** Where the system hands links over one by one, the first that knows one takes it. */
   const linkTakers: readonly ((url: string) => boolean)[] = [
     (url) => takeTeam([url]),
+    (url) => organizationEntry.take([url]),
     (url) => cloudEntry.take([url]),
     links.queuePackageInstall,
     appLaunches.fromUrl,
@@ -107,7 +123,11 @@ export function wireLinks({
     open,
     deliver: links.deliver,
     openChat: links.queueChatLink,
-    cloudEntry,
+    /** From here on, the fixed links open at once. Answers whether one did that had waited. */
+    async openWaiting(): Promise<boolean> {
+      const led = [await organizationEntry.ready(), await cloudEntry.ready()]
+      return led.some(Boolean)
+    },
     /** From here on, links and the person's wish for a window make one. */
     openWindows() {
       mayOpen = true

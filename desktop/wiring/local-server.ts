@@ -13,6 +13,7 @@ import { type Sending, send } from '../ground/requests.ts'
 import { allowedOrigins } from '../ground/saved-places/environments.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
+import { createOrganizationRelay, type OrganizationMessage } from '../organization/portal/relay.ts'
 import type { CuaConnection } from '../pages/capabilities/driver-connection.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import { installApprovalModeChannel } from '../this-computer/approval-trusted-mode/approval-mode-channel.ts'
@@ -96,6 +97,7 @@ export function wireLocalServer(needs: Needs) {
 
   /** Areas that hear the server's private messages, in the order in which they are asked. */
   const approvals = createTrustedApprovalModeCoordinator({ t })
+  const organization = createOrganizationRelay()
   const secrets = createPrivateAsk()
   const browsers = {
     name: 'browser panes',
@@ -106,7 +108,11 @@ export function wireLocalServer(needs: Needs) {
     name: 'tailnet share',
     receive: (child, message) => needs.phone().receive(child, message),
   }
-  const receivers: PrivateReceiver[] = [browsers, approvals, ...credentials.receivers, secrets, tailnetShare]
+  const receivers: PrivateReceiver[] = [
+    ...[browsers, approvals, organization],
+    ...credentials.receivers,
+    ...[secrets, tailnetShare],
+  ]
   installApprovalModeChannel({ hub: shell.hub, packaged, readyServer: readyChild, request: approvals.request })
 
   const shares: EnvironmentShare[] = [
@@ -194,7 +200,10 @@ export function wireLocalServer(needs: Needs) {
     receive: createPrivatePort({ receivers, log }),
     atSpawn: [postTokens, grantComputer, browsers],
     atHealthReady: [postTokens, grantComputer],
-    atExit: [{ name: 'approval changes', run: approvals.rejectProcess }],
+    atExit: [
+      { name: 'approval changes', run: approvals.rejectProcess },
+      { name: 'organization', run: organization.rejectProcess },
+    ],
     mark() {},
     analytics: { stage() {}, serverFailed() {} },
     proxyKnown: () => proxyKnown,
@@ -257,6 +266,9 @@ export function wireLocalServer(needs: Needs) {
     async bringPageStorage() {
       if (packaged && server.ready) await pageStorage.moveTo(`http://127.0.0.1:${server.port}`)
     },
+    /** Tells the server what the organization gives and asks. */
+    tellOfOrganization: (what: OrganizationMessage, value: object | null) =>
+      organization.send(readyChild(), what, value),
     /** Asks the server for a secret that only it holds. Nothing of the answer may be kept or logged. */
     secret: (what: Parameters<typeof secrets.request>[1]) => secrets.request(readyChild(), what),
   }

@@ -15,7 +15,6 @@ import type { PageClasses } from '../pages/senders/page-classes.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
 import type { Circle } from '../places/rail/circle.ts'
 import { createSwitcherRows } from '../places/rows/switcher-rows.ts'
-import { openComputerSettings } from '../places/switching/open-computer-settings.ts'
 import { HOME_SCREEN_PATH, showsThisComputer } from '../places/switching/shown-page.ts'
 import { createSettingsFile, localPageShown } from '../this-computer/credentials/settings-file.ts'
 import type { Account } from './account.ts'
@@ -40,6 +39,7 @@ export function wireMenus({
   account,
   circles,
   buying,
+  signInToOrganization,
   words,
   log,
 }: {
@@ -59,6 +59,7 @@ export function wireMenus({
   /** As the rail shows them. */
   circles: () => readonly Circle[]
   buying: Buying
+  signInToOrganization: () => void
   words: NativeWords
   log: Log
 }) {
@@ -114,8 +115,7 @@ export function wireMenus({
     loginItem,
     lent,
     openSettings: () => window()?.page.send('app:open-settings'),
-    signInToOrganization: () =>
-      void run(() => openComputerSettings({ window, showLocal: () => goTo(LOCAL_ID) }, 'organization')),
+    signInToOrganization,
     run,
     t,
     log,

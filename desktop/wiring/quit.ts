@@ -28,6 +28,7 @@ export function wireQuit({
   awake,
   phone,
   computerControl,
+  organization,
   log,
 }: Areas) {
   const releaseFolder = () => lease.release('data-directory lease release failed')
@@ -49,6 +50,7 @@ export function wireQuit({
         { name: 'awake', run: awake.close },
       ],
       closers: [
+        { name: 'organization', run: organization.close },
         { name: 'home window', run: switching.home.close },
         { name: 'lending', run: lending.close },
         { name: 'other accounts', run: accounts.close },
@@ -68,6 +70,7 @@ export function wireQuit({
         phone.stop,
         ...account.stops,
         accounts.stop,
+        ...organization.stops,
       ],
       lastStage: [
         // Until here, servers behind them are told that the app ends.

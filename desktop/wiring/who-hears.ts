@@ -50,9 +50,14 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'updates', run: areas.updates.accountChanged },
         { name: 'page', run: () => tellThisComputer(areas.mainWindow.current(), 'cloud-account:state-changed', state) },
       ]),
+    organizationChanged: (state) =>
+      inOrder((areas) => [
+        { name: 'page', run: () => tellThisComputer(areas.mainWindow.current(), 'organization:state-changed', state) },
+      ]),
     serverReady: () =>
       inOrder((areas) => [
         { name: 'windows of this computer', run: areas.mainWindow.followServer },
+        { name: 'organization', run: areas.organization.serverReady },
         { name: 'rail', run: areas.rail.changed },
         { name: 'bots of all places', run: areas.together.scopeChanged },
         { name: 'moves', run: areas.moves.serverReady },

@@ -16,6 +16,7 @@ export function wireWindow({
   openFirst,
   unreachableCause,
   openCloudLink,
+  openOrganizationLink,
   joinTeam,
   openBehindSsh,
   openSavedApp,
@@ -37,6 +38,8 @@ export function wireWindow({
   unreachableCause: (origin: string) => string | undefined
   /** Answers whether the app's link to its Clouds led anywhere. */
   openCloudLink: () => Promise<boolean>
+  /** Answers whether the link to signing in with an organization did. */
+  openOrganizationLink: () => Promise<boolean>
   /** A team's link was followed. */
   joinTeam: (teamId: string) => void
   openBehindSsh: Parameters<typeof wireMainWindow>[0]['openBehindSsh']
@@ -65,6 +68,7 @@ export function wireWindow({
     showAsLeft,
     openFirst,
     openCloudLink,
+    openOrganizationLink,
     joinTeam,
     openSavedApp,
   })

@@ -14,8 +14,8 @@ import {
   packageUrlFromCommandLine,
   packageUrlFromDeepLink,
 } from './chat-links.ts'
-import { createCloudEntry } from './cloud-entry.ts'
 import { CLOUD_LINK, ORGANIZATION_LINK, takeLink } from './fixed-links.ts'
+import { createWaitingLink } from './waiting-link.ts'
 
 const id = 'la_AbCdEfGhIjKlMnOp'
 
@@ -102,11 +102,12 @@ test('a link that was taken is gone from the arguments, others stay', () => {
   assert.ok(!takeLink(argv, ORGANIZATION_LINK))
 })
 
-test('the link to Clouds waits until the app can open them, opens once, and is the only one of its kind', async () => {
+test('a fixed link waits until the app can open what it leads to, opens once, and is the only one of its kind', async () => {
   const did: string[] = []
   let works = true
   const entry = (waiting: boolean) =>
-    createCloudEntry({
+    createWaitingLink({
+      link: CLOUD_LINK,
       waiting,
       reveal: () => void did.push('forward'),
       async open() {

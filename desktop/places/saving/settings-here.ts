@@ -93,6 +93,9 @@ export function createSettingsHere(needs: Needs) {
       if (cloudAccount.canSignIn() && !needs.isRemoteClient() && needs.serverReady()) await showSheet('cloud-settings')
     },
 
+    /** Where people sign in with an organization. */
+    openOrganization: () => showSheet('organization'),
+
     /** Opens the saved servers' settings; with a computer's id, at sharing this computer with it. */
     async openWorkspaceSettings(computerId?: unknown): Promise<void> {
       if (!mainWindow.current()) return

@@ -27,7 +27,7 @@ export function createEncryptedRecord({
   const writeRefused = `Your ${what} could not be saved. Unlock your system keychain and try again.`
   let last: Promise<unknown> = Promise.resolve()
 
-  /** A key that lies beside the data, for want of a keyring, keeps no secret. */
+  /** Whether a record can be saved. A key that lies beside the data, for want of a keyring, keeps no secret. */
   const available = async () => (await secrets.available()) && (await secrets.backend()) !== 'basic_text'
 
   async function save(text: string) {
@@ -39,6 +39,7 @@ export function createEncryptedRecord({
   }
 
   return {
+    available,
     /** The record, or null when there is none. */
     async read(): Promise<unknown> {
       try {

@@ -1,12 +1,14 @@
-import { CLOUD_LINK, takeLink } from './fixed-links.ts'
+import { takeLink } from './fixed-links.ts'
 
-/** The link to the person's Clouds. One that comes before the app can show anything waits for that, and opens once. */
-export function createCloudEntry({
+/** One of the fixed links. One that comes before the app can show anything waits for that, and opens once. */
+export function createWaitingLink({
+  link,
   waiting,
   reveal,
   open,
 }: {
-  /** The launch brought the link. */
+  link: string
+  /** The launch brought it. */
   waiting: boolean
   /** Brings the app forward. */
   reveal: () => void
@@ -24,7 +26,7 @@ export function createCloudEntry({
   return {
     /** For the arguments of a later start. True when the link was among them. */
     take(commandLine: string[]): boolean {
-      if (!takeLink(commandLine, CLOUD_LINK)) return false
+      if (!takeLink(commandLine, link)) return false
       wanted = true
       reveal()
       void deliver()

@@ -1,0 +1,33 @@
+import { hostname } from 'node:os'
+import { createPortalClient } from '../organization/portal/portal-client.ts'
+import { createEncryptedRecord } from '../this-computer/credentials/encrypted-record.ts'
+import type { Ground } from './ground.ts'
+import type { wireLocalServer } from './local-server.ts'
+
+export type OrganizationNeeds = Ground & {
+  readonly localServer: ReturnType<typeof wireLocalServer>
+  /** Of the saved sign-in. */
+  readonly file: string
+}
+
+/** The client of the organization's portal, which begins with what is saved. */
+export function openOrganization({ shell, localServer, file, tell, t }: OrganizationNeeds) {
+  const { life, profiles, secrets, desk } = shell
+  const { tellOfOrganization: send } = localServer
+  const client = createPortalClient({
+    store: createEncryptedRecord({ file, secrets, what: 'company connection' }),
+    runtime: {
+      connection: (connection) => send('connection', connection),
+      policy: (policy) => send('policy', policy),
+      identity: (identity) => send('identity', identity),
+    },
+    openBrowser: desk.openLink,
+    platform: process.platform,
+    deviceName: hostname().slice(0, 100) || t('native.accounts.myComputer'),
+    appVersion: life.facts.version,
+    fetch: profiles.get().fetch,
+    onState: tell.organizationChanged,
+  })
+  void client.start()
+  return client
+}

@@ -1,0 +1,144 @@
+import { existsSync } from 'node:fs'
+import { createMenuAction } from '../app/menus/menu-action.ts'
+import { onFirstUse } from '../ground/first-use.ts'
+import { activeRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
+import { reasonOf } from '../ground/steps.ts'
+import {
+  createOrganizationEntry,
+  type Left,
+  settingsPending,
+  withoutSettingsPending,
+  withSettingsPending,
+} from '../organization/portal/entry.ts'
+import type { PortalClient } from '../organization/portal/portal-client.ts'
+import type { Buying } from './buying.ts'
+import type { wireCredentials } from './credentials.ts'
+import type { Everywhere } from './everywhere.ts'
+
+/** A quit waits so long for the portal to hear of a sign-out. */
+const REVOCATION_WAIT_MS = 2_500
+
+/** What this computer's page asks of the sign-in, by the ends of its channels. */
+const CHANNELS: Readonly<Record<string, (client: PortalClient, input: unknown) => unknown>> = {
+  state: (client) => client.state(),
+  begin: (client, input) => client.begin(input),
+  reopen: (client) => client.reopen(),
+  cancel: (client) => client.cancel(),
+  refresh: (client) => client.refresh(),
+  disconnect: (client) => client.disconnect(),
+}
+
+/** Whether the organization lets others reach this computer. As long as that isn't known, nobody may. */
+export type MayBeReached =
+  { readonly may: 'yes' } | { readonly may: 'no'; readonly organization: string } | { readonly may: 'not known yet' }
+
+/** The person's organization: this computer's sign-in there, and the way to it. */
+export function wireOrganization({
+  credentials,
+  settings,
+  ...everywhere
+}: Everywhere & {
+  readonly credentials: ReturnType<typeof wireCredentials>
+  readonly settings: () => Buying['settings']
+}) {
+  const { shell, path, isRemoteClient, places, localServer, mainWindow, senders, switching, errorBox, t, log } =
+    everywhere
+  const { hub, desk, life } = shell
+  const file = path('company-connection.bin')
+  const isAllowed = () => life.facts.packaged && !isRemoteClient()
+  const { open, opened, opening } = onFirstUse(async () => {
+    const { openOrganization } = await import('./open-organization.ts')
+    return openOrganization({ ...everywhere, file })
+  })
+  /** Whoever never signed in loads nothing of it. */
+  const hasSaved = () => isAllowed() && existsSync(file)
+
+  async function client(): Promise<PortalClient> {
+    if (!isAllowed())
+      throw new Error('Organization sign-in requires the installed desktop app running on this computer.')
+    return open()
+  }
+  for (const [verb, run] of Object.entries(CHANNELS)) {
+    const channel = `organization:${verb}`
+    hub.answer(
+      channel,
+      senders.localWorkspaceOnly(channel, async (_, input) => run(await client(), input)),
+    )
+  }
+
+  async function confirm({ kind, name, address }: Left): Promise<boolean> {
+    const isOther = kind === 'companion'
+    const consequence = t(`native.dialog.org.${isOther ? 'consCompanion' : 'consHosted'}`)
+    const question = {
+      kind: 'question',
+      message: t(`native.dialog.org.${isOther ? 'msgCompanion' : 'msgHosted'}`, { name }),
+      detail: address ? `${address}\n\n${consequence}` : consequence,
+      buttons: [t(`native.dialog.org.${isOther ? 'disconnect' : 'useHere'}`), t('native.common.cancel')],
+      preferred: 1,
+      cancel: 1,
+    } as const
+    return (await desk.ask(question, mainWindow.current())) === 0
+  }
+
+  async function openSettings() {
+    if (!life.facts.packaged) throw new Error('Organization sign-in requires the installed desktop app.')
+    if (!localServer.server.ready)
+      throw new Error('This installation is unavailable. Restart the app and try organization sign-in again.')
+    if (isRemoteClient() || activeRemote(places.current()))
+      throw new Error('Choose this computer before signing in with your organization.')
+    await settings().openOrganization()
+  }
+
+  const entry = createOrganizationEntry({
+    places: places.current,
+    // Until this app can be another computer's window.
+    otherComputer: () => undefined,
+    isPending: () => settingsPending(credentials.read()),
+    confirm,
+    showThisComputer: () => switching.goTo(LOCAL_ID),
+    leaveOtherComputer: (other) => credentials.update((saved) => withSettingsPending(saved, other)),
+    forgetPending: () => credentials.update(withoutSettingsPending),
+    openSettings,
+    relaunch: mainWindow.relaunch,
+  })
+  hub.answer(
+    'organization:settings-opened',
+    senders.localWorkspaceOnly('organization:settings-opened', entry.settingsOpened),
+  )
+
+  const run = createMenuAction({ errorBox, t })
+  /** The person hears why it led nowhere, and a launch goes on meanwhile. */
+  const told = (way: () => Promise<boolean>): Promise<boolean> =>
+    way().catch((error) => {
+      void run(() => Promise.reject(error))
+      return false
+    })
+
+  return {
+    /** Restores the saved sign-in. Nothing waits for it. */
+    start() {
+      if (hasSaved()) void open().catch((error) => log(`organization: ${reasonOf(error)}`))
+    },
+    /** Goes on with a way to the settings that took a restart. Answers whether there was one. */
+    restore: () => told(entry.restore),
+    /** For the link and the menu. Answers whether it led to the settings. */
+    openSettings: () => told(entry.request),
+    /** A server that is ready has yet to hear of the organization. */
+    serverReady: () => void opened()?.refresh(),
+    mayBeReached(): MayBeReached {
+      const client = opened()
+      if (client ? !client.policyKnown() : hasSaved()) return { may: 'not known yet' }
+      const policy = client?.policy()
+      return policy?.remoteAccess === false ? { may: 'no', organization: policy.organizationName } : { may: 'yes' }
+    },
+    close: () => opened()?.close(),
+    stops: [
+      { name: 'organization sign-in', run: async () => (await opening())?.removal() },
+      {
+        name: 'organization sign-out',
+        run: async () => (await opening())?.revocation(),
+        limitMs: REVOCATION_WAIT_MS,
+      },
+    ],
+  }
+}
