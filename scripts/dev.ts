@@ -23,8 +23,9 @@ const GARAGE_PORT = 47_100
  * folder beside the person's, so that the next run finds everything as it was.
  */
 const world = await openWorld({ home: process.env.KIV_WORLD || join(homedir(), '.marlzelk-development') })
-const [hosted, myCloud, office, garage, attic, ...others] = await Promise.all([
+const [hosted, acme, myCloud, office, garage, attic, ...others] = await Promise.all([
   world.hosted(),
+  world.organization({ name: 'Acme Works' }),
   world.cloud({ name: 'My Cloud' }),
   world.server({ name: 'Office', version: '0.0.8' }),
   world.behindSsh({ name: 'Garage' }),
@@ -56,7 +57,11 @@ const desktops = [...(await virtualDesktops(end)), `${hosted.origin}/desktop?tok
 /** For a browser, or for "Add a server" in the app. */
 function showLinks() {
   const links = [myCloud, office, ...others].map(({ name, origin, admit }) => [name, `${origin}/pair#code=${admit()}`])
-  for (const [name = '', link] of [['Hosted service', hosted.origin], ...links]) console.log(name.padEnd(16), link)
+  const services = [
+    ['Hosted service', hosted.origin],
+    ['Organization', acme.origin],
+  ]
+  for (const [name = '', link] of [...services, ...links]) console.log(name.padEnd(16), link)
   console.log('Each link lets you in once. Press Enter for new ones.')
   console.log(`Garage is behind SSH, and its page asks for this code: ${garage.admit()}`)
   console.log('Type "cut" to cut its line, and "mend" to mend it.')

@@ -61,6 +61,14 @@ const stateForm = v.object({
   brokenRelease: v.optional(v.picklist(['signature', 'size', 'byte'])),
   /** How long each quarter of a megabyte of it takes. */
   releaseMs: v.optional(v.number(), 0),
+  /** What an organization's portal gives and asks in place of the usual, such as a `policy`; null takes a part away. */
+  organization: v.optional(
+    v.looseObject({
+      /** Its own access has ended. */
+      ended: v.optional(v.boolean()),
+    }),
+    {},
+  ),
   listenAfterMs: v.optional(v.number(), 0),
   neverListen: v.optional(v.boolean(), false),
   hearPortAfterMs: v.optional(v.number(), 0),

@@ -1,9 +1,9 @@
 import type { IncomingHttpHeaders } from 'node:http'
 
 /**
- * `guest` is one bot on its way into a team's Cloud; `device` a computer that is signed in to the hosted service, and
- * `installation` one that only uses connected apps there. At the control plane, an `account` is a person who signed in, an
- * `installation` a computer of theirs, and a `connector` the program that serves its address.
+ * `guest` is one bot on its way into a team's Cloud; `device` a computer that is signed in to the hosted service or with an
+ * organization, and `installation` one that only uses connected apps there. At the control plane, an `account` is a person
+ * who signed in, an `installation` a computer of theirs, and a `connector` the program that serves its address.
  */
 export type Role = 'owner' | 'member' | 'guest' | 'device' | 'account' | 'installation' | 'connector'
 export interface Caller {

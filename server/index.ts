@@ -43,7 +43,7 @@ const hear = () =>
     if (place?.browsers?.take(message)) return
     control.record('message', { message })
     owner.learn(message)
-    const reply = place && privateReply(place, message)
+    const reply = place && (privateReply(place, message) ?? place.organization?.learn(message))
     if (reply) process.send?.(reply)
     elsewhere.learn(message)
     screen.learn(message)

@@ -173,6 +173,17 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       }
     },
 
+    /** Starts the portal of an organization, with which this computer's person can sign it in. */
+    async organization(about: ServerNeeds) {
+      const { openOrganization } = await import('./organization/organization.ts')
+      let running: Awaited<ReturnType<typeof openOrganization>>
+      const server = await serve(about, async (needs) => {
+        running = await openOrganization({ ...needs, ...about, random })
+        return running
+      })
+      return { ...server, devices: () => running.devices }
+    },
+
     /** What every place ran by itself, as each wrote it down. */
     runs: () => entries<RunEntry>(runsFile),
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { createMenuAction } from '../app/menus/menu-action.ts'
+import { realClock, wait } from '../ground/clock.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { activeRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
@@ -18,9 +19,12 @@ import type { Everywhere } from './everywhere.ts'
 /** A quit waits so long for the portal to hear of a sign-out. */
 const REVOCATION_WAIT_MS = 2_500
 
+const READ_WAIT_MS = 2_000
+
 /** What this computer's page asks of the sign-in, by the ends of its channels. */
 const CHANNELS: Readonly<Record<string, (client: PortalClient, input: unknown) => unknown>> = {
-  state: (client) => client.state(),
+  // As long as a saved sign-in is being read, nobody is told that there is none.
+  state: (client) => Promise.race([client.whenRestored(), wait(realClock, READ_WAIT_MS)]).then(client.state),
   begin: (client, input) => client.begin(input),
   reopen: (client) => client.reopen(),
   cancel: (client) => client.cancel(),

@@ -1,5 +1,5 @@
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
-import { digest } from '../hosted/accounts.ts'
+import { digest } from '../digest.ts'
 import type { Caller } from '../incoming.ts'
 import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'

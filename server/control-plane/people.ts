@@ -1,4 +1,4 @@
-import { digest } from '../hosted/accounts.ts'
+import { digest } from '../digest.ts'
 import type { Caller } from '../incoming.ts'
 import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'

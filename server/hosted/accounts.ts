@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import type { Clock } from '../clock.ts'
+import { digest } from '../digest.ts'
 import type { Caller } from '../incoming.ts'
 import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'
@@ -90,8 +90,6 @@ export function openAccounts({ store, clock, random }: { store: Store; clock: Cl
   }
 }
 export type Accounts = ReturnType<typeof openAccounts>
-
-export const digest = (secret: string) => createHash('sha256').update(secret).digest('hex')
 
 /** Who signed in, as the service says it with each sign-in and each session. */
 export const identityOf = (account: Account, device: Device) => ({

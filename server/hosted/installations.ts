@@ -1,6 +1,6 @@
+import { digest } from '../digest.ts'
 import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'
-import { digest } from './accounts.ts'
 
 /** The computers whose bots use connected apps through the service, by the digests of their tokens. */
 export function openInstallations({ store, random }: { store: Store; random: Random }) {

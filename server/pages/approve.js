@@ -1,9 +1,10 @@
 import { h } from './shared/elements.js'
 import { ask } from './shared/server.js'
 
-/** Here the person lets a computer act for their account, or refuses. */
+/** Here the person lets a computer act for them, or refuses. */
 const { code = '', next, ...wanted } = Object.fromEntries(new URLSearchParams(location.search))
-const computer = await ask(`GET /cloud/desktop/device?code=${encodeURIComponent(code)}`).catch(() => undefined)
+const route = `${location.pathname}/device`
+const computer = await ask(`GET ${route}?code=${encodeURIComponent(code)}`).catch(() => undefined)
 
 const line = h('p', { class: 'soft', role: 'status' })
 const email = h('input', { name: 'email', type: 'email', required: true, autocomplete: 'email' })
@@ -30,7 +31,7 @@ email.focus()
 
 async function answer(decision, came, todo) {
   try {
-    await ask('POST /cloud/desktop/device', { code, ...wanted, ...decision })
+    await ask(`POST ${route}`, { code, ...wanted, ...decision })
     if (next === 'checkout' && decision.email) return location.assign(`/cloud?${new URLSearchParams(wanted)}`)
     form.remove()
     title.textContent = came

@@ -22,6 +22,7 @@ import { createHomeInbox } from './home-inbox.ts'
 import { createHomeLease } from './home-lease.ts'
 import { createLentComputers } from './lent-computers.ts'
 import { lentDeeds } from './lent-deeds.ts'
+import { createOrganization } from './organization.ts'
 import type { Owner } from './owner.ts'
 import { createPower } from './power.ts'
 import { routineDeeds } from './routine-deeds.ts'
@@ -168,12 +169,14 @@ function furnish(needs: PlaceNeeds) {
   const browsers =
     toDesktop &&
     createBotsBrowsers({ dataDir, ownPort, send: toDesktop, changed: browserChanged, record: control.record, clock })
+  const organization = needs.kind === 'computer' ? createOrganization({ dataDir, now: clock.now, fetch }) : undefined
   const turns = createTurns({
     workspace,
     clock,
     deeds: [
       ...fileDeeds(sharedFolders),
       ...routineDeeds({ automations: () => automations, clock }),
+      ...(organization?.deeds() ?? []),
       ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, computerAsks, workspace) : []),
       ...(needs.connectedApps?.deeds ?? []),
       // Before those of browsers, which take any text.
@@ -233,6 +236,7 @@ function furnish(needs: PlaceNeeds) {
     homeLease,
     homeInbox,
     updates,
+    organization,
     /** The computers whose bots moved here, by their servers' ids. */
     movers: workspace.store.records<{ readonly id: string; readonly computer: string }>('mover'),
     /** Everything runs from now on, unless the bots live elsewhere. */

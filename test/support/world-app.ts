@@ -89,8 +89,9 @@ export async function startWorld(
   /** Does what the person does in the browser that the app opened. */
   async function approve(email: string) {
     const address = await until('the browser', () => session.pages().at(-1))
-    const body = JSON.stringify({ ...Object.fromEntries(new URL(address).searchParams), email })
-    await world.fetch(`${hosted.origin}/cloud/desktop/device`, { method: 'POST', body })
+    const { origin, pathname, searchParams } = new URL(address)
+    const body = JSON.stringify({ ...Object.fromEntries(searchParams), email })
+    await world.fetch(`${origin}${pathname}/device`, { method: 'POST', body })
   }
 
   return {

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import * as v from 'valibot'
+import { digest } from '../../digest.ts'
 import { type Rows, refused, row } from '../../http.ts'
-import { digest } from '../accounts.ts'
 import type { Hosted } from '../hosted.ts'
 
 interface Consent {

@@ -1,7 +1,8 @@
 import * as v from 'valibot'
+import { digest } from '../../digest.ts'
 import { type Rows, refused, row } from '../../http.ts'
 import { mailCode } from '../../mail.ts'
-import { digest, identityOf } from '../accounts.ts'
+import { identityOf } from '../accounts.ts'
 import type { Hosted } from '../hosted.ts'
 
 const LASTS_S = 600

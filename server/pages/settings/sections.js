@@ -16,7 +16,7 @@
  * `shared/controls.js` has all kinds of rows. What only somebody who works on the app needs stands in `bridge.js`.
  */
 export const groups = {
-  You: { account: 'Account', plan: 'Plan' },
+  You: { account: 'Account', plan: 'Plan', organization: 'Organization' },
   Places: { workspaces: 'Your places', server: 'This place' },
   Bots: { teams: 'Where your bots live', keys: 'Keys', apps: 'Apps' },
   'This computer': { notifications: 'Permissions', lending: 'Lending', awake: 'Awake' },
@@ -40,6 +40,7 @@ export const otherNames = {
 /** What a section is nothing without. The desktop gives it to this computer's own page alone. */
 export const needs = {
   account: ({ cloudAccount }) => cloudAccount,
+  organization: ({ organization }) => organization,
   workspaces: ({ cloudAccount }) => cloudAccount,
   keys: ({ credentialStore }) => credentialStore,
   apps: ({ appInstall }) => appInstall,

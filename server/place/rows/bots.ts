@@ -56,11 +56,13 @@ function listable<One extends object>(
     })
 }
 
-export const rows: Rows<Place> = ({ automations, workspace: { bots, chats, rooms }, turns, browsers, travellers }) => {
+export const rows: Rows<Place> = (place) => {
+  const { automations, turns, browsers, travellers } = place
+  const { bots, chats, rooms } = place.workspace
   const lacksModel = (given: {
     modelSelection?: v.InferOutput<typeof model> | null
     requireAvailableModel?: boolean
-  }) => given.requireAvailableModel && given.modelSelection && !hasModel(given.modelSelection)
+  }) => given.requireAvailableModel && given.modelSelection && !hasModel(place, given.modelSelection)
   /** Each place has a first bot of its own, beside which all those of another place find room until somebody talks to it. */
   const isUnused = ({ id, defaultBot }: Bot) =>
     defaultBot === true && !chats.all().some(({ bot, leaf }) => bot === id && leaf)

@@ -12,7 +12,13 @@ const BUILT_IN = {
   access: 'custom',
   snapshot: { state: 'available', authenticated: true, freeFallback: false },
 }
-export const hasModel = ({ instanceId }: { instanceId: string }) => instanceId === BUILT_IN.instanceId
+/** All that answer here: an organization can allow its own alone. */
+const engines = ({ organization }: Pick<Place, 'organization'>) => [
+  ...(organization?.alone() ? [] : [BUILT_IN]),
+  ...(organization?.engines() ?? []),
+]
+export const hasModel = (place: Pick<Place, 'organization'>, { instanceId }: { instanceId: string }) =>
+  engines(place).some((engine) => engine.instanceId === instanceId)
 
 /** What a place can do with a computer that is lent to it. */
 export const LENDING = {
@@ -53,6 +59,7 @@ export const rows: Rows<Place> = ({
   control,
   sharedWith,
   updates,
+  organization,
   workspace: { chats, store },
 }) => {
   const elsewhere = store.records<{ id: string }>('elsewhere')
@@ -84,7 +91,7 @@ export const rows: Rows<Place> = ({
         }
       },
     }),
-    row({ at: 'GET /api/instances', who: ['owner'], answer: () => ({ instances: [BUILT_IN] }) }),
+    row({ at: 'GET /api/instances', who: ['owner'], answer: () => ({ instances: engines({ organization }) }) }),
     row({
       at: 'GET /api/inbox/count',
       who: ['owner', 'member'],

@@ -1,0 +1,148 @@
+import { action, entry, fact, group, live } from '../shared/controls.js'
+import { h, own } from '../shared/elements.js'
+import { ask } from '../shared/server.js'
+
+/** Why it is as it is, by the desktop's codes. */
+const REASONS = {
+  clearFailed: 'The saved sign-in couldn’t be removed. Unlock your keyring and disconnect once more.',
+  disconnected: 'You are signed out here.',
+  runtimeRunning: 'Close the app and open it again, so that no bot goes on with the organization’s models.',
+  portalUnreachable: 'The organization couldn’t be told: ask there that this computer is taken off the list.',
+  confirmStopped: 'Close the app and open it again, so that no bot goes on with the organization’s models.',
+  expired: 'It had run out. Your own bots and keys are as they were.',
+  accessEnded: 'The organization ended it, or asks you anew. Your own bots and keys are as they were.',
+  codeExpired: 'Nobody approved this computer in time.',
+  denied: 'This computer wasn’t approved.',
+  completeFailed: 'That didn’t work. Look at the address, and start again.',
+  removed: 'The saved sign-in couldn’t be read any more. Sign in again.',
+  startFailed: 'Nobody signs in at this address, or it can’t be reached now.',
+}
+const ENDED = 'organization-ended'
+
+/** What the desktop knows only while it reaches the portal: the page shows it until the person leaves the organization. */
+const KEPT = 'organization'
+const kept = () => JSON.parse(localStorage.getItem(KEPT) ?? '{}')
+function keep(news) {
+  localStorage.setItem(KEPT, JSON.stringify({ ...kept(), ...news }))
+}
+
+const ofOrganization = ({
+  status,
+  messageCodes = [],
+  notice,
+  enrollment,
+  organization,
+  email,
+  branding,
+  providers,
+}) => {
+  if (organization) keep({ name: organization.name, logo: branding?.logo, email })
+  if (status === 'signed-out') keep({ name: undefined, logo: undefined, email: undefined })
+  const isLocked = messageCodes.includes('restoreFailed')
+  return {
+    status: isLocked ? 'locked' : status,
+    reasons: messageCodes.map((code) => REASONS[code]).filter(Boolean),
+    notice,
+    code: enrollment?.userCode,
+    models: providers?.flatMap((provider) => (provider.configured ? provider.models : [])),
+    ...kept(),
+  }
+}
+
+/** This computer's sign-in with the person's organization. */
+export default ({ fwb: { organization } }) => {
+  organization.settingsOpened()
+  const begin = ({ address }) => {
+    keep({ address })
+    return organization.begin({ portalOrigin: address }).then(() => '')
+  }
+  const disconnect = () =>
+    action('Leave it on this computer', 'Disconnect', () => organization.disconnect().then(() => ''))
+  const again = () => action('Try now', 'Try again', () => organization.refresh().then(() => ''))
+  const who = ({ name, logo, email }, state = email) => {
+    const title = h(
+      'span',
+      { class: 'organization' },
+      logo && h('img', { src: logo, alt: '' }),
+      own(name ?? 'Your organization'),
+    )
+    return fact(title, state)
+  }
+
+  const states = {
+    'signed-out': ({ notice, address }) => [
+      notice === ENDED && fact('This organization has no access to its portal now', '', 'Ask there when it is back.'),
+      entry(
+        'Sign in with your organization',
+        'Sign in',
+        begin,
+        {
+          address: { label: 'The address of its portal', value: address, placeholder: 'https://…' },
+        },
+        { about: 'Your organization tells you the address.', main: true },
+      ),
+    ],
+    connecting: ({ code }) => [
+      fact('Your browser asks you whether this is you', code, code && 'The page there shows the same code.'),
+      code && action('No page there?', 'Open it again', () => organization.reopen().then(() => '')),
+      action('Not now', 'Cancel', () => organization.cancelEnrollment().then(() => '')),
+    ],
+    connected: (now) => [who(now), models(now), disconnect()],
+    unavailable: (now) => [who(now), fact('Its portal doesn’t answer', 'The app keeps trying'), again(), disconnect()],
+    [ENDED]: (now) => [who(now), fact('It has no access to its own portal now', 'The app keeps looking'), disconnect()],
+    locked: () => [
+      fact('Your sign-in can’t be read now', 'The app keeps trying', 'Unlock your keyring, and it is back.'),
+      disconnect(),
+    ],
+    'reauth-required': (now) => [
+      who(now, 'Your sign-in has ended'),
+      now.address &&
+        action(
+          'Be with your organization again',
+          'Sign in again',
+          () => organization.disconnect().then(() => begin(now)),
+          {
+            main: true,
+          },
+        ),
+      disconnect(),
+    ],
+  }
+  return [
+    group(
+      undefined,
+      'Your organization can give your bots its models, and say what they may do on this computer.',
+      live(organization, ofOrganization, (now) => [
+        ...now.reasons.map((reason) => fact(reason)),
+        ...states[now.status](now),
+      ]),
+    ),
+    rules(organization),
+  ]
+}
+
+const models = ({ models }) => models?.length > 0 && fact('Its models', models.join(', '))
+
+/** What it asks here. This computer's server holds the bots to it, and is told of it before the page is. */
+function rules({ onState }) {
+  const shown = h('div', {})
+  const asked = {
+    state: () => ask('GET /api/organization'),
+    onState: (run) => onState(() => ask('GET /api/organization').then(run, () => {})),
+  }
+  const rows = live(
+    asked,
+    ({ rules }) => rules,
+    (set) => {
+      shown.hidden = !set
+      if (!set) return []
+      return [
+        fact('Your bots use', set.companyModelsOnly ? 'Its models alone' : 'Its models and yours'),
+        fact('Reaching this computer from elsewhere', set.remoteAccess ? 'Allowed' : 'Not allowed'),
+      ]
+    },
+  )
+  shown.hidden = true
+  shown.append(group('What it asks of this computer', undefined, rows))
+  return shown
+}
