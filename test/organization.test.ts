@@ -73,7 +73,7 @@ test('a computer that its organization knows has its models and logo, also while
   app.kill('SIGTERM')
   await app.ended
   assert.deepEqual([acme.devices().live(), existsSync(saved)], [[], false])
-  ;({ app, pages, page, post } = await start())
+  ;({ page } = await start({ args: ['marlzelk://organization'], showing: 'The address of its portal' }))
   assert.deepEqual(await state(), { status: 'signed-out' })
   assert.doesNotMatch(home.log(), /kiv_(organization|models)_/)
   assert.doesNotMatch(readFileSync(`${home.folder}/data/organization.json`, 'utf8'), /kiv_/)

@@ -26,6 +26,9 @@ function keep(news) {
   localStorage.setItem(KEPT, JSON.stringify({ ...kept(), ...news }))
 }
 
+/** What stands for a status whose reason changes what the person can do. */
+const BY_REASON = { restoreFailed: 'locked', clearFailed: 'stuck' }
+
 const ofOrganization = ({
   status,
   messageCodes = [],
@@ -37,10 +40,10 @@ const ofOrganization = ({
   providers,
 }) => {
   if (organization) keep({ name: organization.name, logo: branding?.logo, email })
+  if (enrollment) keep({ address: new URL(enrollment.verificationUri).origin })
   if (status === 'signed-out') keep({ name: undefined, logo: undefined, email: undefined })
-  const isLocked = messageCodes.includes('restoreFailed')
   return {
-    status: isLocked ? 'locked' : status,
+    status: BY_REASON[messageCodes[0]] ?? status,
     reasons: messageCodes.map((code) => REASONS[code]).filter(Boolean),
     notice,
     code: enrollment?.userCode,
@@ -52,10 +55,7 @@ const ofOrganization = ({
 /** This computer's sign-in with the person's organization. */
 export default ({ fwb: { organization } }) => {
   organization.settingsOpened()
-  const begin = ({ address }) => {
-    keep({ address })
-    return organization.begin({ portalOrigin: address }).then(() => '')
-  }
+  const begin = ({ address }) => organization.begin({ portalOrigin: address }).then(() => '')
   const disconnect = () =>
     action('Leave it on this computer', 'Disconnect', () => organization.disconnect().then(() => ''))
   const again = () => action('Try now', 'Try again', () => organization.refresh().then(() => ''))
@@ -69,8 +69,11 @@ export default ({ fwb: { organization } }) => {
     return fact(title, state)
   }
 
+  const said = ({ reasons }) => reasons.map((reason) => fact(reason))
+
   const states = {
-    'signed-out': ({ notice, address }) => [
+    'signed-out': ({ notice, address, ...now }) => [
+      ...said(now),
       notice === ENDED && fact('This organization has no access to its portal now', '', 'Ask there when it is back.'),
       entry(
         'Sign in with your organization',
@@ -94,8 +97,10 @@ export default ({ fwb: { organization } }) => {
       fact('Your sign-in can’t be read now', 'The app keeps trying', 'Unlock your keyring, and it is back.'),
       disconnect(),
     ],
+    stuck: (now) => [...said(now), disconnect()],
     'reauth-required': (now) => [
       who(now, 'Your sign-in has ended'),
+      ...said(now),
       now.address &&
         action(
           'Be with your organization again',
@@ -112,10 +117,7 @@ export default ({ fwb: { organization } }) => {
     group(
       undefined,
       'Your organization can give your bots its models, and say what they may do on this computer.',
-      live(organization, ofOrganization, (now) => [
-        ...now.reasons.map((reason) => fact(reason)),
-        ...states[now.status](now),
-      ]),
+      live(organization, ofOrganization, (now) => states[now.status](now)),
     ),
     rules(organization),
   ]
