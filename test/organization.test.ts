@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { existsSync, readFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { usual } from '../server/organization/gives.ts'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
@@ -40,6 +41,16 @@ test('a computer that its organization knows has its models and logo, also while
   await until('the logo', logo)
   assert.deepEqual(await engines(), ['Built-in', 'Acme Works (openai)'])
   await says('ask acme-small: Hello', 'Hello — acme-small of Acme Works')
+
+  // What the organization forbids ends at once.
+  const isLinked = () => page.run('fwb.companion.state().then(({ enabled }) => enabled)')
+  await page.run('fwb.companion.start()')
+  assert.equal(await isLinked(), true)
+  const { policy } = usual()
+  acme.wish({ organization: { policy: { ...policy, version: 2, remoteAccess: false } } })
+  await page.run('fwb.organization.refresh()')
+  await until('the end of the phone link', async () => !(await isLinked()))
+  await assert.rejects(page.run('fwb.companion.start()'), /Acme Works does not allow remote access/)
 
   // The next day, before there is a network.
   app.kill('SIGTERM')

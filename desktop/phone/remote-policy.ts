@@ -6,8 +6,6 @@ export interface RemotePolicy {
   readonly forbiddenBy?: string | undefined
 }
 
-export const NO_ORGANIZATION: RemotePolicy = { isKnown: true }
-
 /** Not known counts as no. */
 export const remotePolicyAllows = ({ isKnown, forbiddenBy }: RemotePolicy) => isKnown && forbiddenBy === undefined
 

@@ -2,7 +2,6 @@ import type { Shell } from '../../platform/shell.ts'
 import type { Launching } from '../app/launch/begin-launch.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { succeeds } from '../ground/steps.ts'
-import { NO_ORGANIZATION } from '../phone/remote-policy.ts'
 import { wireAccount } from './account.ts'
 import { wireAccounts } from './accounts.ts'
 import { wireAndroidPhone } from './android-phone.ts'
@@ -174,8 +173,6 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     updates: updates.unattended,
     menuChanged: app.menu.refresh,
   })
-  /** Nobody can be signed in with an organization yet. */
-  const organization = { remotePolicy: () => NO_ORGANIZATION, whenRestored: async () => {} }
   const phone = wirePhone({ ...everywhere, credentials: thisComputer.credentials, awake, organization })
   const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
   const savedApps = wireSavedApps({

@@ -75,6 +75,7 @@ export function openPhone({
     return organization.remotePolicy()
   }
   const mayBeReached = () => remotePolicyAllows(organization.remotePolicy())
+  let couldBeReached = mayBeReached()
   const readyServer = () => (server.ready && server.proc ? { child: server.proc, port: server.port } : undefined)
   const share = createTailnetShare({
     route: () => settings.read().routes.tailscale,
@@ -146,6 +147,10 @@ export function openPhone({
       return Promise.all([share.apply(), link.serverReady()])
     },
     /** The organization said something else. The ways in stay as they are, for when it allows them again. */
-    policyChanged: () => Promise.all([share.recheck(), mayBeReached() ? link.wake() : link.sleep()]),
+    async policyChanged() {
+      if (mayBeReached() === couldBeReached) return
+      couldBeReached = !couldBeReached
+      await Promise.all([share.recheck(), couldBeReached ? link.wake() : link.sleep()])
+    },
   }
 }

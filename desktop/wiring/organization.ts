@@ -12,13 +12,14 @@ import {
   withSettingsPending,
 } from '../organization/portal/entry.ts'
 import type { PortalClient } from '../organization/portal/portal-client.ts'
+import type { RemotePolicy } from '../phone/remote-policy.ts'
 import type { Buying } from './buying.ts'
 import type { wireCredentials } from './credentials.ts'
 import type { Everywhere } from './everywhere.ts'
 
 /** A quit waits so long for the portal to hear of a sign-out. */
 const REVOCATION_WAIT_MS = 2_500
-
+/** A keyring may ask for its password, which takes as long as the person likes. */
 const READ_WAIT_MS = 2_000
 
 /** What this computer's page asks of the sign-in, by the ends of its channels. */
@@ -31,10 +32,6 @@ const CHANNELS: Readonly<Record<string, (client: PortalClient, input: unknown) =
   refresh: (client) => client.refresh(),
   disconnect: (client) => client.disconnect(),
 }
-
-/** Whether the organization lets others reach this computer. As long as that isn't known, nobody may. */
-export type MayBeReached =
-  { readonly may: 'yes' } | { readonly may: 'no'; readonly organization: string } | { readonly may: 'not known yet' }
 
 /** The person's organization: this computer's sign-in there, and the way to it. */
 export function wireOrganization({
@@ -129,11 +126,16 @@ export function wireOrganization({
     openSettings: () => told(entry.request),
     /** A server that is ready has yet to hear of the organization. */
     serverReady: () => void opened()?.refresh(),
-    mayBeReached(): MayBeReached {
+    /** Its word on others reaching this computer, as far as it is known now. */
+    remotePolicy(): RemotePolicy {
       const client = opened()
-      if (client ? !client.policyKnown() : hasSaved()) return { may: 'not known yet' }
       const policy = client?.policy()
-      return policy?.remoteAccess === false ? { may: 'no', organization: policy.organizationName } : { may: 'yes' }
+      const forbiddenBy = policy?.remoteAccess === false ? policy.organizationName : undefined
+      return { isKnown: client ? client.policyKnown() : !hasSaved(), forbiddenBy }
+    },
+    /** Settles once that is known, or can't be for now. */
+    async whenRestored(): Promise<void> {
+      if (hasSaved()) await (await open()).whenRestored()
     },
     close: () => opened()?.close(),
     stops: [

@@ -52,6 +52,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
       ]),
     organizationChanged: (state) =>
       inOrder((areas) => [
+        { name: 'phone', run: areas.phone.policyChanged },
         { name: 'page', run: () => tellThisComputer(areas.mainWindow.current(), 'organization:state-changed', state) },
       ]),
     serverReady: () =>
