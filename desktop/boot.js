@@ -32,6 +32,7 @@ import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 
 process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
 
+const codeStart = performance.now()
 const { env } = process
 // Where nobody hears it any more, or it goes to a file on a full disk, a second line would end the app.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {})
@@ -101,6 +102,10 @@ nodeModule.registerHooks({
   },
 })
 
+const { createLaunchTimes } = await import('./presence/telemetry/launch-times.ts')
+const { watchLaunchWork } = await import('./presence/telemetry/launch-work.ts')
+const times = createLaunchTimes({ work: watchLaunchWork() })
+times.mark('codeStart', codeStart)
 await import('./this-computer/server-child/own-listeners.ts')
 const { beginLinuxShell } = await import('../platform/linux/begin.ts')
 const { createFolders } = await import('../platform/linux/life/folders.ts')
@@ -142,7 +147,7 @@ try {
     if (packaged) begun.ahead.begin('marlzelk-server', serverAhead({ resourcesPath: root, userData }))
     const { startApp } = await import('./main.ts')
     const { completeShell } = await import('../platform/linux/shell.ts')
-    startApp(await completeShell(begun), launching)
+    startApp(await completeShell(begun), launching, { times })
   }
 } catch (error) {
   const why = error instanceof Error ? error.message : String(error)

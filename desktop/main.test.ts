@@ -13,7 +13,7 @@ const launched: typeof until = (what, find) => until(what, find, 20_000)
 async function launch(options: MemoryOptions = {}) {
   const desktop = createMemoryShell({ packaged: false, ...options })
   const launching = await beginLaunch(desktop.shell)
-  if (launching) startApp(desktop.shell, launching, { KIV_DEVELOPMENT_PAGE: page })
+  if (launching) startApp(desktop.shell, launching, { env: { KIV_DEVELOPMENT_PAGE: page } })
   const windows = () => desktop.shell.windows.all()
   return { ...desktop, windows }
 }

@@ -4,14 +4,20 @@ import type { Launching } from './app/launch/begin-launch.ts'
 import { type ReadyStep, runReadySteps } from './app/launch/ready-steps.ts'
 import { outliveShortages } from './app/launch/shortages.ts'
 import { setLocalOrigin } from './pages/senders/local-origin.ts'
+import { createLaunchTimes, type LaunchTimes } from './presence/telemetry/launch-times.ts'
 import { type Areas, wireAreas } from './wiring/areas.ts'
 import { wireQuit } from './wiring/quit.ts'
 import { whoHears } from './wiring/who-hears.ts'
 
 /** One launch that has its place: its areas are made, then it goes step by step. */
-export function startApp(shell: Shell, launching: Launching, env: NodeJS.ProcessEnv = process.env) {
+export function startApp(
+  shell: Shell,
+  launching: Launching,
+  { times = createLaunchTimes(), env = process.env }: { times?: LaunchTimes; env?: NodeJS.ProcessEnv } = {},
+) {
+  times.mark('mainImported')
   const made = late<Areas>()
-  const areas = wireAreas({ shell, launching, env, tell: whoHears(made.get, launching.log) })
+  const areas = wireAreas({ shell, launching, times, env, tell: whoHears(made.get, launching.log) })
   made.set(areas)
   const lastWindow = wireQuit(areas)
   void runLaunch(areas).finally(lastWindow.settleStartup)
@@ -21,7 +27,7 @@ export function startApp(shell: Shell, launching: Launching, env: NodeJS.Process
 async function runLaunch(areas: Areas) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = areas
   const { senders, switching, account, accounts, sshServers, together, teams, moves } = areas
-  const { app, lending, files, filesSync, t, log } = areas
+  const { app, lending, files, filesSync, telemetry, times, stages, t, log } = areas
   const { life, profiles } = shell
   const { facts } = life
 
@@ -39,7 +45,16 @@ async function runLaunch(areas: Areas) {
     { name: 'words', run: app.relabel },
     // They take their time, which the first window may wait for.
     { name: 'ssh tunnels', run: sshServers.start },
-    { name: 'data folder', run: async () => facts.packaged && !(await switching.bootFolder.lease()) && 'stop' },
+    {
+      name: 'data folder',
+      async run() {
+        if (!facts.packaged) return
+        const end = times.begin('lease')
+        if (!(await switching.bootFolder.lease())) return 'stop'
+        end()
+        times.mark('leaseTaken')
+      },
+    },
     { name: 'server sessions', run: localServer.installSessions },
     { name: 'link scheme', run: () => facts.packaged && void life.claimScheme('marlzelk') },
     { name: 'saved keys', run: credentials.open },
@@ -48,6 +63,8 @@ async function runLaunch(areas: Areas) {
       name: 'local server',
       async run() {
         if (!facts.packaged || (await localServer.start()) || launch.quitting) return
+        // The launch may end here.
+        void telemetry.start()
         // No other folder would find a free port either.
         if (!server.conflictOnly && !(await switching.bootFolder.fallBack())) return 'stop'
         if (!server.ready) localServer.supervisor.startLater(localServer.start)
@@ -69,6 +86,7 @@ async function runLaunch(areas: Areas) {
         if (!isShown && !launch.hiddenStart) await switching.openFirst()
       },
     },
+    { name: 'usage', run: () => void telemetry.start() },
     // Until here, whoever sees no window can start the app again.
     { name: 'shortages', run: () => outliveShortages(log) },
     { name: 'workspace behind My Cloud', run: together.background.start },
@@ -92,6 +110,8 @@ async function runLaunch(areas: Areas) {
   ]
 
   await life.ready()
+  times.mark('ready')
+  stages.reached('started', { hidden: launching.hidden })
   await runReadySteps(ready, {
     log,
     async failed() {

@@ -37,6 +37,7 @@ await world.controlPlane()
 await welcomeAda(world, office)
 office.wish({ latest: '0.0.9' })
 hosted.clouds().change(myCloud.identity(), { moves: true })
+await world.collector(({ body: { event, properties } }) => console.log('The makers hear:', event, properties))
 // Nobody here takes payments but the service's own page, which the app turns to when it finds no checkout.
 hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/checkout', answer: { status: 404 } }] })
 

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { jsonFile } from '../desktop/ground/json-file.ts'
 import { openAuthority } from './certificates.ts'
 import { type Clock, realClock, wait } from './clock.ts'
+import type { Told } from './collector.ts'
 import { type AskedEntry, CONTROL_FILE, type ControlState, createControl, RECORD_FILE } from './control.ts'
 import type { Machines } from './hosted/clouds.ts'
 import { type HostedNeeds, openHosted } from './hosted/hosted.ts'
@@ -71,6 +72,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   const machines: (Machine | undefined)[] = []
   let hostedOrigin: string | undefined
   let controlPlaneOrigin: string | undefined
+  let collectorOrigin: string | undefined
   let isClosed = false
 
   const world = {
@@ -146,6 +148,23 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       }
     },
 
+    /** Starts what hears the app's words to its makers. Answers all that it was told. */
+    async collector(hear: (told: Told) => void = () => {}) {
+      const told: Told[] = []
+      const { openCollector } = await import('./collector.ts')
+      const server = await serve({ name: 'collector' }, async (needs) =>
+        openCollector({
+          ...needs,
+          hear(one) {
+            told.push(one)
+            hear(one)
+          },
+        }),
+      )
+      collectorOrigin = server.origin
+      return { ...server, told }
+    },
+
     /** Starts the control plane, by which phones reach this computer from anywhere. */
     async controlPlane(about: ServerNeeds = { name: 'control-plane' }) {
       const { openControlPlane } = await import('./control-plane/control-plane.ts')
@@ -205,6 +224,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
           KIV_CLOUD_ORIGIN: hostedOrigin,
           KIV_COMPOSIO_BROKER_URL: `${hostedOrigin}/api/cloud/connected-apps`,
         }),
+        ...(collectorOrigin && { KIV_COLLECTOR_URL: collectorOrigin, KIV_COLLECTOR_KEY: 'key-of-this-world' }),
         ...(controlPlaneOrigin && {
           KIV_CONTROL_PLANE_URL: controlPlaneOrigin,
           KIV_CLOUDFLARED_PATH: join(import.meta.dirname, 'control-plane/connector.js'),

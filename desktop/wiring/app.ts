@@ -21,6 +21,7 @@ export function wireApp(
       rail: ReturnType<typeof wireRail>
       lending: () => { relabel(): void }
       signInToOrganization: () => void
+      telemetry: { readonly usageChosen: () => void }
     },
 ) {
   const { mainWindow, startupScreen, links, senders, rail } = needs
@@ -42,5 +43,10 @@ export function wireApp(
   })
   const menu = wireMenus({ ...needs, circles: rail.circles, loginItem: native.loginItem, lent: native.lent, buying })
   const preferences = { tellRail: rail.send, native, menu, cloudOffered: buying.offers.ready }
-  return { native, buying, menu, ...wirePreferences({ ...needs, ...preferences }) }
+  return {
+    native,
+    buying,
+    menu,
+    ...wirePreferences({ ...needs, ...preferences, usageChosen: needs.telemetry.usageChosen }),
+  }
 }

@@ -2,6 +2,7 @@ import type { Shell } from '../../platform/shell.ts'
 import type { Launching } from '../app/launch/begin-launch.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { succeeds } from '../ground/steps.ts'
+import type { LaunchTimes } from '../presence/telemetry/launch-times.ts'
 import { wireAccount } from './account.ts'
 import { wireAccounts } from './accounts.ts'
 import { wireAndroidPhone } from './android-phone.ts'
@@ -26,6 +27,7 @@ import { wireServerStatus } from './server-status.ts'
 import { wireSshServers } from './ssh-servers.ts'
 import { wireSwitching } from './switching.ts'
 import { wireTeams } from './teams.ts'
+import { wireTelemetry } from './telemetry.ts'
 import { wireThisComputer } from './this-computer.ts'
 import { wireUpdateAll } from './update-all.ts'
 import { wireUpdates } from './updates.ts'
@@ -35,7 +37,13 @@ import { wireWindow } from './window.ts'
 export type Areas = ReturnType<typeof wireAreas>
 
 /** Makes all areas. Each gets by name what it needs, and a question where that is made only later. Nothing here waits. */
-export function wireAreas(given: { shell: Shell; launching: Launching; env: NodeJS.ProcessEnv; tell: Tell }) {
+export function wireAreas(given: {
+  shell: Shell
+  launching: Launching
+  times: LaunchTimes
+  env: NodeJS.ProcessEnv
+  tell: Tell
+}) {
   const { launching } = given
   const ground = wireGround({ ...given, tunnel: (id) => sshServers.tunnel(id) })
   const isAlwaysOn = () => awake.isAlwaysOn()
@@ -148,11 +156,13 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
   const together = wirePlacesTogether({ ...everywhere, ...moves, rail, botLinks: moves.links, lending: lentCommands })
   const accounts = wireAccounts({ ...everywhere, rail, moves, lending: () => lending })
   const teams = wireTeams({ ...everywhere, launching, links, accounts })
+  const telemetry = wireTelemetry({ ...everywhere, launching })
   const app = wireApp({
     ...everywhere,
     ...thisComputer,
     ...window,
     rail,
+    telemetry,
     lending: () => lending,
     signInToOrganization: () => void organization.openSettings(),
   })
@@ -210,5 +220,6 @@ export function wireAreas(given: { shell: Shell; launching: Launching; env: Node
     files,
     computerControl,
     filesSync,
+    telemetry,
   }
 }

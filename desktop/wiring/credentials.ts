@@ -4,6 +4,7 @@ import type { LaunchState } from '../app/launch/launch-state.ts'
 import type { Log } from '../ground/log.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import { localOnly } from '../pages/senders/local-origin.ts'
+import type { LaunchTimes } from '../presence/telemetry/launch-times.ts'
 import { createBoatSignInStore } from '../this-computer/credentials/boat-sign-in-store.ts'
 import { createCredentialDocument } from '../this-computer/credentials/credential-document.ts'
 import { credentialEnvironment } from '../this-computer/credentials/credential-environment.ts'
@@ -19,6 +20,7 @@ import { UTILITY_SERVER_STOP_TIMEOUT_MS } from '../this-computer/server-child/se
 export function wireCredentials({
   shell,
   launch,
+  times,
   server,
   defaultDir,
   relaunch,
@@ -29,6 +31,7 @@ export function wireCredentials({
 }: {
   readonly shell: Shell
   readonly launch: LaunchState
+  readonly times: LaunchTimes
   readonly server: LocalServer
   readonly defaultDir: string
   readonly relaunch: () => void
@@ -41,7 +44,7 @@ export function wireCredentials({
   const { life, hub, windows, desk, secrets } = shell
   const { packaged } = life.facts
   const store = createSecureCredentialStore({ folder: life.folder('data'), secrets, log })
-  const headStart = createBootHeadStart({ credentials: store.loadSecureCredentials })
+  const headStart = createBootHeadStart({ credentials: readKeys })
   const keys = createCredentialDocument({ store, packaged, defaultDir, changed() {}, log })
   const { read, updateSecureCredentialDocument: update } = keys
   const save = createWorkspaceCredentialSave({
@@ -78,13 +81,20 @@ export function wireCredentials({
     startReading: headStart.start,
     /** Before any server starts, and with the data folder leased. */
     async open() {
-      await keys.open(await headStart.take('credentials'))
+      const found = await headStart.take('credentials')
+      times.mark('keysRead')
+      await keys.open(found)
       if (store.unreadable()) void takeLateKeys()
     },
     /** What is being written still gets into the file. A save waits for the server, so it has as long as that to end. */
     stop: { name: 'saved keys', run: keys.settled, limitMs: UTILITY_SERVER_STOP_TIMEOUT_MS },
     environment: credentialEnvironment({ read, unreadable: store.unreadable, packaged }),
     receivers: [createBoatSignInStore({ packaged, read, update, log })],
+  }
+
+  function readKeys() {
+    const end = times.begin('keychain')
+    return store.loadSecureCredentials().finally(end)
   }
 
   async function takeLateKeys() {

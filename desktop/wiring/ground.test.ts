@@ -4,6 +4,7 @@ import { createMemoryShell } from '../../platform/memory/shell.ts'
 import { createProof } from '../../server/place/environment-id.ts'
 import { QUESTION } from '../ground/server-identity.ts'
 import { withSsh } from '../places/environments/edits.ts'
+import { createLaunchTimes } from '../presence/telemetry/launch-times.ts'
 import { wireGround } from './ground.ts'
 import { whoHears } from './who-hears.ts'
 
@@ -16,6 +17,7 @@ test('no request with the window’s sign-in goes to whoever has a server’s ad
     wireGround({
       shell,
       launching: { ...launching, log: assert.fail, logPath: '' },
+      times: createLaunchTimes(),
       env: {},
       tell,
       tunnel: (id) => ways[id],

@@ -24,6 +24,8 @@ import { createSavedPlaces } from '../places/environments/saved-places.ts'
 import { type Tunnels, wayTo } from '../places/places-together/tunnel.ts'
 import { createKnownServers } from '../places/servers/known-servers.ts'
 import { createServerKeys, serverKeysFile } from '../places/servers/server-keys.ts'
+import { createLaunchStages } from '../presence/telemetry/launch-stages.ts'
+import type { LaunchTimes } from '../presence/telemetry/launch-times.ts'
 import { createLocalServer } from '../this-computer/server-child/local-server.ts'
 import { ownFolders } from '../this-computer/workspaces/own-folders.ts'
 
@@ -57,12 +59,15 @@ export interface Tell {
 export function wireGround({
   shell,
   launching: { log, logPath },
+  times,
   env,
   tell,
   tunnel,
 }: {
   shell: Shell
   launching: Launching
+  /** Where the time of this start goes. */
+  times: LaunchTimes
   env: NodeJS.ProcessEnv
   tell: Tell
   tunnel: Tunnels
@@ -113,6 +118,9 @@ export function wireGround({
     env,
     /** The file or folder of this name in the app's own data. */
     path,
+    times,
+    /** How far this launch has come. */
+    stages: createLaunchStages(),
     /** Whether this app only shows another computer. Known once the saved keys are read. */
     isRemoteClient: () => false,
     tell,

@@ -16,6 +16,8 @@ import type { NativeText } from '../ground/words/native-text.ts'
 import { createOrganizationRelay, type OrganizationMessage } from '../organization/portal/relay.ts'
 import type { CuaConnection } from '../pages/capabilities/driver-connection.ts'
 import type { SavedPlaces } from '../places/environments/saved-places.ts'
+import type { LaunchStages } from '../presence/telemetry/launch-stages.ts'
+import type { LaunchTimes } from '../presence/telemetry/launch-times.ts'
 import { installApprovalModeChannel } from '../this-computer/approval-trusted-mode/approval-mode-channel.ts'
 import { createTrustedApprovalModeCoordinator } from '../this-computer/approval-trusted-mode/coordinator.ts'
 import { ownerToken, postDesktopMutationToken } from '../this-computer/server-child/desktop-mutation-token.ts'
@@ -47,6 +49,8 @@ interface Needs {
   readonly credentials: { readonly environment: EnvironmentShare; readonly receivers: readonly PrivateReceiver[] }
   readonly connectedApps: ConnectedApps
   readonly launch: LaunchState
+  readonly times: LaunchTimes
+  readonly stages: LaunchStages
   readonly lease: HeldLease
   readonly preferences: DesktopPrefs
   readonly places: Pick<SavedPlaces, 'current'>
@@ -183,6 +187,7 @@ export function wireLocalServer(needs: Needs) {
     { name: 'areas', run: tell.serverReady },
   ]
 
+  let whyFailed: string | undefined
   const launcher = createServerLauncher({
     server,
     startChild: shell.startChild,
@@ -204,8 +209,13 @@ export function wireLocalServer(needs: Needs) {
       { name: 'approval changes', run: approvals.rejectProcess },
       { name: 'organization', run: organization.rejectProcess },
     ],
-    mark() {},
-    analytics: { stage() {}, serverFailed() {} },
+    mark: needs.times.mark,
+    analytics: {
+      stage: needs.stages.reached,
+      serverFailed(reason) {
+        whyFailed = reason
+      },
+    },
     proxyKnown: () => proxyKnown,
     log,
   })
@@ -235,6 +245,12 @@ export function wireLocalServer(needs: Needs) {
     log,
   })
 
+  async function start(): Promise<boolean> {
+    const isReady = await launcher.startServerPackaged()
+    if (!isReady && !launch.quitting) needs.stages.reached('server_failed', { reason: whyFailed })
+    return isReady
+  }
+
   return {
     server,
     supervisor,
@@ -249,7 +265,7 @@ export function wireLocalServer(needs: Needs) {
       replace: supervisor.replace,
       isQuitting: () => launch.quitting,
     }),
-    start: launcher.startServerPackaged,
+    start,
     async stop() {
       if (await supervisor.shutdown()) return
       log('server child did not stop before desktop exit; retaining the data-directory lease')

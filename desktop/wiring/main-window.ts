@@ -38,6 +38,7 @@ import { createPlaceTitle } from '../places/rows/place-title.ts'
 import { dropOthersCookies } from '../places/servers/others-cookies.ts'
 import { createPlaceOnScreen } from '../places/switching/place-on-screen.ts'
 import { HOME_SCREEN_PATH } from '../places/switching/shown-page.ts'
+import type { LaunchStages } from '../presence/telemetry/launch-stages.ts'
 import type { LocalServer } from '../this-computer/server-child/local-server.ts'
 import type { Ground, Tell } from './ground.ts'
 
@@ -46,6 +47,7 @@ interface Needs {
   readonly path: Ground['path']
   readonly isRemoteClient: () => boolean
   readonly launch: LaunchState
+  readonly stages: LaunchStages
   readonly places: SavedPlaces
   readonly server: LocalServer
   readonly lease: Pick<HeldLease, 'dir'>
@@ -186,7 +188,10 @@ export function wireMainWindow(needs: Needs) {
       const failed = handleLoadFailures(window, {
         place,
         localOrigin,
-        localPageFailed: () => unavailable.failed(window),
+        localPageFailed() {
+          needs.stages.reached('page_load_failed')
+          unavailable.failed(window)
+        },
         unreachableCause: needs.unreachableCause,
         isTaken: profiles.isTaken,
         dropOthersCookies: (origin) => dropOthersCookies(profiles.get().cookies, origin),

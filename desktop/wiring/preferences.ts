@@ -13,6 +13,7 @@ import type { Log } from '../ground/log.ts'
 import { runSteps, succeeds } from '../ground/steps.ts'
 import { deskTexts } from '../ground/words/desk-texts.ts'
 import type { NativeWords } from '../ground/words/native-text.ts'
+import { isSilenced } from '../pages/files/privacy-switches.ts'
 import type { Account } from './account.ts'
 import type { wireMainWindow } from './main-window.ts'
 import type { wireMenus } from './menus.ts'
@@ -34,6 +35,7 @@ export function wirePreferences({
   lending,
   tellRail,
   cloudOffered,
+  usageChosen,
   words,
   log,
 }: {
@@ -53,6 +55,8 @@ export function wirePreferences({
   tellRail: (channel: string, value: string) => void
   /** Whether this app sells Clouds; may take a while to know. */
   cloudOffered: () => Promise<boolean>
+  /** The person has said whether the makers may hear how the app is used. */
+  usageChosen: () => void
   words: NativeWords
   log: Log
 }) {
@@ -74,7 +78,7 @@ export function wirePreferences({
     cloudOffered,
     localConfig: jsonFile(join(defaultDir, 'config.json')).read,
     systemName: accountFullName,
-    usageData: { silenced: () => !packaged || env.KIV_SMOKE_TEST === '1' || Boolean(env.CI), chosen() {} },
+    usageData: { silenced: () => isSilenced({ packaged, env }), chosen: usageChosen },
     language: { words, relabel, mainWindow: mainWindow.current, appWindows: appWindows.all, tellRail },
     frame: {
       made: mainWindow.frameMade,

@@ -64,6 +64,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'moves', run: areas.moves.serverReady },
         { name: 'Clouds on offer', run: areas.app.buying.offers.serverStarted },
         { name: 'routines', run: areas.awake.serverReady },
+        { name: 'launch record', run: areas.telemetry.serverReady },
         { name: 'phone link', run: areas.phone.serverReady },
       ]),
     serverGone: () => inOrder((areas) => [{ name: 'routines', run: areas.awake.serverGone }]),
@@ -76,6 +77,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
       ]),
     windowMade: (window) =>
       inOrder((areas) => [
+        { name: 'launch record', run: () => areas.telemetry.windowMade(window) },
         { name: 'account', run: () => areas.account.watch(window) },
         { name: 'native', run: () => areas.app.native.watch(window) },
         { name: 'places', run: () => areas.switching.watch(window) },

@@ -20,6 +20,7 @@ import { fileDeeds } from './file-deeds.ts'
 import { openToGuests } from './guests.ts'
 import { createHomeInbox } from './home-inbox.ts'
 import { createHomeLease } from './home-lease.ts'
+import { createLastLaunch } from './last-launch.ts'
 import { createLentComputers } from './lent-computers.ts'
 import { lentDeeds } from './lent-deeds.ts'
 import { createOrganization } from './organization.ts'
@@ -231,6 +232,7 @@ function furnish(needs: PlaceNeeds) {
     /** How many others can sign in here. */
     sharedWith: () => sessions.all().filter(({ role }) => role === 'member').length,
     choices: createChoices(random.id),
+    lastLaunch: createLastLaunch(needs),
     sharedFolders,
     stop,
     homeLease,

@@ -257,7 +257,7 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     running = { own, desktop }
     await runAs(own, async () => {
       const launching = await beginLaunch(desktop.shell)
-      if (launching) startApp(desktop.shell, launching, env)
+      if (launching) startApp(desktop.shell, launching, { env })
     })
   }
 

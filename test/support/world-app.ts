@@ -31,6 +31,8 @@ const OF_WORLD = [
   'NODE_EXTRA_CA_CERTS',
   'KIV_CLOUD_ORIGIN',
   'KIV_CLOUDFLARED_PATH',
+  'KIV_COLLECTOR_KEY',
+  'KIV_COLLECTOR_URL',
   'KIV_COMPOSIO_BROKER_URL',
   'KIV_CONTROL_PLANE_URL',
   'KIV_TAILSCALE_PATH',
@@ -46,11 +48,14 @@ export async function startWorld(
   {
     isLent = false,
     hasControlPlane = false,
+    isHeard = false,
     env: more = {},
   }: {
     isLent?: boolean
     /** By which phones reach this computer from anywhere. */
     hasControlPlane?: boolean
+    /** The makers hear what the app tells them. */
+    isHeard?: boolean
     env?: Readonly<Record<string, string>>
   } = {},
 ) {
@@ -69,9 +74,10 @@ export async function startWorld(
   t.after(home.remove)
   const hosted = await world.hosted()
   const controlPlane = hasControlPlane ? await world.controlPlane() : undefined
+  const collector = isHeard ? await world.collector() : undefined
   const environment = Object.entries(await world.environment()).filter(([name]) => OF_WORLD.includes(name))
   const port = await freePort()
-  const env = { ...session.env, HOME: home.folder, ...Object.fromEntries(environment), ...more }
+  const env = { ...session.env, HOME: home.folder, ...Object.fromEntries(environment), CI: '', ...more }
 
   /** The app, whether or not it lives to show anything. */
   function launch(args: readonly string[] = [], installed?: string) {
@@ -98,6 +104,8 @@ export async function startWorld(
     world,
     hosted,
     controlPlane,
+    /** All that the makers were told. */
+    told: collector?.told ?? [],
     launch,
     home,
     /** In the app's own folder. */

@@ -16,6 +16,8 @@ export interface Launching {
   /** Started by the system, to stay out of sight. */
   readonly hidden: boolean
   readonly softwareRendering: boolean
+  /** The version of the app that ran before this launch; none at the first one. */
+  readonly lastVersion?: string | undefined
   readonly log: Log
   readonly logPath: string
 }
@@ -42,8 +44,10 @@ export async function beginLaunch({
   const { log, path: logPath } = createLaunchLog({ folder: life.folder('logs') })
   const userData = life.folder('data')
   const { version } = life.facts
+  let lastVersion: string | undefined = version
   if (!ranLast({ userData, version })) {
-    const { evictStartupCacheOnce } = await import('./startup-cache.ts')
+    const { evictStartupCacheOnce, readLastRunVersion } = await import('./startup-cache.ts')
+    lastVersion = readLastRunVersion(userData)
     await evictStartupCacheOnce({
       userData,
       currentVersion: version,
@@ -57,6 +61,7 @@ export async function beginLaunch({
     teamLink,
     hidden,
     softwareRendering,
+    lastVersion,
     log,
     logPath,
   }

@@ -4,7 +4,7 @@ import { desktopPrivacy } from './privacy-switches.ts'
 
 test('what may be sent follows the settings, under what the environment forces', () => {
   const cases: [unknown, Record<string, string>, string][] = [
-    [undefined, {}, 'usageData dailyCheckin'],
+    [{}, {}, 'usageData dailyCheckin'],
     [{ privacy: 'x', onboarding: { completedAt: ' ' } }, {}, 'usageData dailyCheckin'],
     [{ onboarding: { completedAt: '2026-01-01' } }, {}, 'usageData dailyCheckin onboarded'],
     [{ privacy: { offTheGrid: true, usageData: true } }, {}, ''],
@@ -19,9 +19,14 @@ test('what may be sent follows the settings, under what the environment forces',
     [{}, { DO_NOT_TRACK: '0', KIV_TELEMETRY: '', KIV_OFF_THE_GRID: ' ' }, 'usageData dailyCheckin'],
   ]
   for (const [config, env, expected] of cases) {
-    const switches = Object.entries(desktopPrivacy(() => config, env))
+    const switches = Object.entries(desktopPrivacy(() => config, env) ?? {})
     const on = switches.filter(([, value]) => value).map(([name]) => name)
     assert.equal(on.join(' '), expected, JSON.stringify([config, env]))
   }
-  assert.ok(desktopPrivacy(() => assert.fail('no such file'), {}).usageData)
+  const fails = (code: string) => () => {
+    throw Object.assign(new Error(code), { code })
+  }
+  assert.ok(desktopPrivacy(fails('ENOENT'), {})?.usageData)
+  for (const read of [fails('EACCES'), () => JSON.parse('{"privacy":'), () => null])
+    assert.equal(desktopPrivacy(read, {}), undefined)
 })

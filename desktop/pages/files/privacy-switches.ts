@@ -17,23 +17,39 @@ export const usageDataForced = (env: Environment = process.env) =>
 
 export const dailyCheckinForced = (env: Environment = process.env) => isOff(env.KIV_DAILY_CHECKIN)
 
-/** What this desktop may send, by the same rules by which the server reads these settings. Read anew at each call. */
-export function desktopPrivacy(readConfig: () => unknown, env: Environment = process.env) {
-  const { privacy, onboarding } = readSettings(readConfig)
+/** Runs that tell the makers nothing, whatever the person chose. */
+export const isSilenced = ({ packaged, env }: { packaged: boolean; env: Environment }) =>
+  !packaged || env.KIV_SMOKE_TEST === '1' || Boolean(env.CI)
+
+export interface DesktopPrivacy {
+  readonly usageData: boolean
+  readonly dailyCheckin: boolean
+  /** The person has been asked about usage data. */
+  readonly onboarded: boolean
+}
+
+/**
+ * What this desktop may send, by the same rules by which the server reads these settings. Read anew at each call. Nothing
+ * where they can't be read: whoever forbade it there would be overheard.
+ */
+export function desktopPrivacy(readConfig: () => unknown, env: Environment = process.env): DesktopPrivacy | undefined {
+  const settings = readSettings(readConfig)
+  if (!settings) return undefined
+  const { privacy, onboarding } = settings
   const offTheGrid = offTheGridForced(env) || privacy.offTheGrid === true
   const { completedAt } = onboarding
   return {
     usageData: !offTheGrid && !usageDataForced(env) && privacy.usageData !== false,
     dailyCheckin: !offTheGrid && !dailyCheckinForced(env) && privacy.dailyCheckin !== false,
-    /** The person has been asked about usage data. */
     onboarded: typeof completedAt === 'string' && completedAt.trim() !== '',
   }
 }
 
-function readSettings(readConfig: () => unknown): v.InferOutput<typeof settingsForm> {
+/** Before the first change, there is no such file. */
+function readSettings(readConfig: () => unknown): v.InferOutput<typeof settingsForm> | undefined {
   try {
     return v.parse(settingsForm, readConfig())
-  } catch {
-    return { privacy: {}, onboarding: {} }
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? { privacy: {}, onboarding: {} } : undefined
   }
 }

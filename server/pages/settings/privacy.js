@@ -1,7 +1,14 @@
 import { entry, group, live, toggle } from '../shared/controls.js'
+import { ask } from '../shared/server.js'
 import { addressAsked, sayYes, updateEmails } from '../shared/update-emails.js'
 
 const NAME = 'E-mails about updates'
+
+/** A switch in this computer's settings, which its server keeps. */
+const kept = (field, usual) => ({
+  read: async () => (await ask('GET /api/config')).privacy?.[field] ?? usual,
+  change: async (on) => void (await ask('PATCH /api/config', { privacy: { [field]: on } })),
+})
 
 export default ({ fwb }) => {
   const emails = updateEmails(fwb)
@@ -26,7 +33,19 @@ export default ({ fwb }) => {
         read: () => fwb.desktopAnalytics.enabled(),
         change: (on) => fwb.desktopAnalytics.set(on),
       }),
+      toggle('Count the days on which the app is open', {
+        about: 'Once a day, the makers hear its version, your system and a random number.',
+        ...kept('dailyCheckin', true),
+      }),
       live(emails, (state) => state, row),
+    ),
+    group(
+      undefined,
+      undefined,
+      toggle('Off the grid', {
+        about: 'The makers hear nothing, whatever is on above. Your account and updates go on.',
+        ...kept('offTheGrid', false),
+      }),
     ),
   ]
 }

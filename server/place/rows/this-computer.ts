@@ -7,7 +7,7 @@ import type { Place } from '../place.ts'
 const SOON_MS = 15 * 60_000
 
 /** What only the desktop that started this server asks. */
-export const rows: Rows<Place> = ({ kind, launchId, screen, automations, turns, clock }) => {
+export const rows: Rows<Place> = ({ kind, lastLaunch, screen, automations, turns, clock }) => {
   if (kind !== 'computer') return []
   return [
     row({ at: 'GET /api/brand', who: 'anybody', answer: () => ({ source: 'app' }) }),
@@ -15,9 +15,10 @@ export const rows: Rows<Place> = ({ kind, launchId, screen, automations, turns, 
     row({
       at: 'POST /api/diagnostics/launch',
       who: ['owner'],
-      body: v.looseObject({ launchId: v.string() }),
-      answer: ({ body }) => (body.launchId === launchId ? { ok: true } : refused(409, 'another launch')),
+      body: v.unknown(),
+      answer: ({ body }) => ({ complete: lastLaunch.take(body) }),
     }),
+    row({ at: 'GET /api/diagnostics/performance', who: 'anybody', answer: () => ({ text: lastLaunch.text() }) }),
     // Whether this computer has to stay awake for what bots do by themselves.
     row({
       at: 'GET /api/routines/wake',
