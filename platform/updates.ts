@@ -4,15 +4,19 @@ import type { On } from './events.ts'
 export interface UpdateClient {
   /** The kind of package that the app came as, such as "AppImage" or "deb". */
   readonly packageType: string
+  /** The address of the app as one file, for whoever can't install packages of that kind. */
+  readonly portable: string
+  /** The program that asks for the person's password, and then runs a command as the system's own. */
+  readonly pkexec: string
   /** Whether what is downloaded is also installed as the person quits. */
   installOnQuit(on: boolean): void
   /** Looks for a newer release once. What it finds, the events tell. */
   checkForUpdates(): Promise<unknown>
-  /** Downloads what was found last. Answers the paths of the files. */
-  downloadUpdate(): Promise<readonly string[]>
-  /** The SHA-512 of the downloaded file in hex, as the makers signed it. */
-  downloadedSha512(): string | undefined
-  /** Ends the app, puts the release in its place, and starts that. Fails at once where there is none. */
+  /** Downloads what was found last. */
+  downloadUpdate(): Promise<unknown>
+  /** The file of that, and its SHA-512 in hex, as the makers signed it. */
+  downloaded(): { readonly path: string; readonly sha512: string } | undefined
+  /** Ends the app, puts the release in its place, and starts that. Fails at once where it can't. */
   quitAndInstall(): void
   readonly on: On<UpdateEvents>
 }

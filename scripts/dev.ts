@@ -81,14 +81,12 @@ createInterface(process.stdin).on('line', async (typed) => {
 })
 
 const args = process.argv.slice(2)
-/** With "--release", the app is one that people install, and a newer one is out. */
-const [program = '', ...start] =
-  args[0] === '--release'
-    ? [(await newerRelease(world)).app, ...args.slice(1)]
-    : [process.execPath, 'desktop/boot.js', ...args]
+/** With "--release", the app is one that people install, and a newer one is out. "deb" makes it a Debian package. */
+const installed = args[0] === '--release' ? await newerRelease(world, { packageType: args[1] }) : undefined
+const [program = '', ...start] = installed?.command ?? [process.execPath, 'desktop/boot.js', ...args]
 const app = spawn(program, start, {
   stdio: ['ignore', 'pipe', 'inherit'],
-  env: { ...process.env, ...desktop, KIV_ADB_PATH: phone.bridge, ...environment },
+  env: { ...process.env, ...desktop, KIV_ADB_PATH: phone.bridge, ...environment, ...installed?.env },
 })
 app.stdout.pipe(process.stdout)
 const patient = () => {}

@@ -2,6 +2,8 @@ import { createLaunchLog } from '../app/launch/launch-log.ts'
 import { installUpdaterChannels } from '../app/updates/updater-channels.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import type { Log } from '../ground/log.ts'
+import { openBlankTerminal } from '../pages/files/blank-terminal.ts'
+import { writeClipboardText } from '../pages/files/clipboard-write.ts'
 import type { Everywhere } from './everywhere.ts'
 
 /** The app's own updates. They have time until the first window is there. */
@@ -31,10 +33,21 @@ export function wireUpdates({ shell, preferences, mainWindow, senders, t }: Ever
   }
 
   const { open, opened } = onFirstUse(async () => {
-    const { createUpdater } = await import('../app/updates/updater.ts')
+    const [{ createUpdater }, { wayToInstall }] = await Promise.all([
+      import('../app/updates/updater.ts'),
+      import('../app/updates/install-ways.ts'),
+    ])
+    const restart = mainWindow.relaunch
     const updater = createUpdater({
       packaged: life.facts.packaged,
-      openClient: () => updates({ restart: mainWindow.relaunch, log: logAs('info') }),
+      openClient: () => updates({ restart, log: logAs('info') }),
+      wayToInstall: (client) =>
+        wayToInstall({
+          client,
+          restart,
+          copy: (text) => writeClipboardText(desk.clipboard, text),
+          openTerminal: openBlankTerminal,
+        }),
       prefs: preferences,
       confirmRestart,
       log: logAs('warn'),

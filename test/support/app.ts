@@ -59,19 +59,21 @@ export type Home = ReturnType<typeof freshHome>
 /** The runtime of an app that waits as its test wishes. */
 export const shortWaitingRuntime = [process.execPath, `--import=${shorterWaits}`]
 
-/** The real app in a process of its own, as a person starts it, or by a program that they installed. */
+/** The real app in a process of its own, as a person starts it, or by what they installed. */
 export function startApp(
   home: Home,
   args: readonly string[] = [],
   env: Record<string, string> = {},
   waits?: Waits,
-  installed?: string,
+  installed?: readonly string[],
 ) {
   const { NODE_COMPILE_CACHE: compiled } = process.env
-  const [program, ...start] = installed
-    ? [installed]
-    : [ownOptions, ...(waits ? shortWaitingRuntime : [process.execPath]), boot]
-  const child = spawn(program as string, [...start, ...args], {
+  const [program = '', ...start] = installed ?? [
+    ownOptions,
+    ...(waits ? shortWaitingRuntime : [process.execPath]),
+    boot,
+  ]
+  const child = spawn(program, [...start, ...args], {
     env: {
       ...process.env,
       // It runs with flags by which it can't use what the tests compiled, nor they what it did.

@@ -39,6 +39,12 @@ const OF_WORLD = [
   'KIV_WORLD_RUNS',
 ]
 
+/** An app that isn't started from its sources. */
+interface Installed {
+  readonly command: readonly string[]
+  readonly env: Readonly<Record<string, string>>
+}
+
 /**
  * The real app in a world of its own: a screen, a keyring, a browser, the hosted service and whatever a test adds. Unless
  * this computer is to be lent, its person has paused that: it signs in at their Clouds at any moment, and tests count that.
@@ -80,8 +86,9 @@ export async function startWorld(
   const env = { ...session.env, HOME: home.folder, ...Object.fromEntries(environment), CI: '', ...more }
 
   /** The app, whether or not it lives to show anything. */
-  function launch(args: readonly string[] = [], installed?: string) {
-    const app = startApp(home, args, { ...env, KIV_TEST_DEVTOOLS_PORT: String(port) }, WAITS, installed)
+  function launch(args: readonly string[] = [], installed?: Installed) {
+    const own = { ...env, ...installed?.env, KIV_TEST_DEVTOOLS_PORT: String(port) }
+    const app = startApp(home, args, own, WAITS, installed?.command)
     t.after(() => app.kill('SIGKILL'))
     return app
   }
@@ -117,7 +124,7 @@ export async function startWorld(
     }: {
       args?: readonly string[]
       showing?: string
-      installed?: string
+      installed?: Installed
     } = {}) {
       const app = launch(args, installed)
       const pages = pagesAt(port)

@@ -15,7 +15,8 @@ function begin({ nativeStaging = false } = {}) {
     newest: '',
     feedFails: '',
     fileFails: '',
-    installFails: '',
+    /** How the install ends. */
+    end: 'restarts' as 'restarts' | 'declined' | object,
     file: Promise.resolve(),
     staged: Promise.resolve(),
   }
@@ -29,9 +30,11 @@ function begin({ nativeStaging = false } = {}) {
   }
   const client: UpdateClient = {
     packageType: 'AppImage',
+    portable: '',
+    pkexec: '',
     installOnQuit() {},
     on,
-    downloadedSha512: () => undefined,
+    downloaded: () => undefined,
     async checkForUpdates() {
       did.push('check')
       emit('checking-for-update', undefined)
@@ -48,19 +51,23 @@ function begin({ nativeStaging = false } = {}) {
       if (world.fileFails) fail(world.fileFails)
       emit('update-downloaded', { version })
       await world.staged
-      return ['file']
     },
-    quitAndInstall() {
-      did.push('install')
-      if (world.installFails) throw new Error(world.installFails)
-    },
+    quitAndInstall() {},
   }
   const log: string[] = []
   const setState = (patch: Parameters<typeof patched>[1]) => {
     state = patched(state, patch)
     shown.push(state.status)
   }
-  const updater = createUpdaterCoordinator(client, setState, { nativeStaging, clock, log: (line) => log.push(line) })
+  const way = {
+    async run() {
+      did.push('install')
+      if (world.end instanceof Error) throw world.end
+      return world.end
+    },
+  }
+  const tell = (line: string) => log.push(line)
+  const updater = createUpdaterCoordinator(client, setState, { way, nativeStaging, clock, log: tell })
   return {
     ...updater,
     clock,
@@ -164,14 +171,13 @@ test('an install locks the updater until the app ends or it fails', async () => 
   const { look, install, world, state, did, clock, emit, log } = begin()
   world.newest = '2.0.0'
   await look()
-  world.installFails = 'nothing there'
-  install()
+  world.end = new Error('nothing there')
+  await install()
   assert.deepEqual([state().status, state().message], ['error', 'nothing there'])
-  world.installFails = ''
+  world.end = 'restarts'
   await look(true)
   did()
-  install()
-  install()
+  await Promise.all([install(), install()])
   world.newest = '2.1.0'
   await look(true)
   assert.deepEqual(did(), ['install'])
@@ -182,19 +188,40 @@ test('an install locks the updater until the app ends or it fails', async () => 
   assert.deepEqual([state().status, state().messageCode], ['error', 'integrity'])
 })
 
+test('an update that was put off, or goes on in a terminal, stays until a newer one is there', async () => {
+  const { look, install, world, state } = begin()
+  world.newest = '2.0.0'
+  await look()
+  for (const [end, status] of [
+    ['declined', 'downloaded'],
+    [{ command: 'sudo install', messageKey: 'why', message: 'Why' }, 'handed-off'],
+  ] as const) {
+    world.end = end
+    await install()
+    const left = state()
+    assert.equal(left.status, status)
+    await look()
+    assert.equal(state(), left)
+  }
+  assert.deepEqual([state().command, state().messageKey], ['sudo install', 'why'])
+  world.newest = '2.1.0'
+  assert.equal(await look(), 'downloaded')
+  assert.deepEqual([state().version, state().messageKey], ['2.1.0', undefined])
+})
+
 test('macOS: once the system has begun to take a release in, only a new start helps after a failure', async () => {
   const slow = begin({ nativeStaging: true })
   const staged = Promise.withResolvers<void>()
   Object.assign(slow.world, { newest: '2.0.0', staged: staged.promise })
   assert.equal(await slow.look(), 'preparing')
-  slow.install()
+  await slow.install()
   await slow.look(true)
   await slow.clock.pass(300_000)
   const failed = { ...slow.state() }
   assert.deepEqual([failed.status, failed.retryable, failed.messageCode], ['error', false, 'prepareTimeout'])
   assert.match(failed.message ?? '', /too long\. Quit and reopen Marlzelk/)
   staged.resolve()
-  slow.install()
+  await slow.install()
   await slow.look(true)
   assert.deepEqual(slow.state(), failed)
   assert.deepEqual(slow.did(), ['check', 'download 2.0.0'])

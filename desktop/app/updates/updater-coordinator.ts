@@ -3,6 +3,7 @@ import type { UpdateClient } from '../../../platform/updates.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import type { InstallWay } from './install-ways.ts'
 import { UPDATE_TEXT, updateErrorCode, updateErrorMessage, updateErrorNeedsPerson } from './update-errors.ts'
 import { type UpdaterPatch, type UpdaterState, updateWords } from './updater-state.ts'
 
@@ -41,6 +42,9 @@ const RULES = {
   'what the person asked for failed': { of: ANYBODY, shows: 'error', next: 'failure' },
   'nothing helps but a new start': { of: ANYBODY, shows: 'error', next: 'recovery' },
   'an install begins': { of: ['nobody', 'staged', 'failure'], shows: 'installing', next: 'install' },
+  'the app ends with it': { of: ['install'], shows: 'installing', next: 'install' },
+  'the person put it off': { of: ['install'], shows: 'downloaded', next: 'staged' },
+  'the person goes on with it': { of: ['install'], shows: 'handed-off', next: 'staged' },
 } satisfies Record<string, Rule>
 
 /** A look at the feed, or a download. */
@@ -56,10 +60,12 @@ export function createUpdaterCoordinator(
   updater: UpdateClient,
   setState: (patch: UpdaterPatch) => void,
   {
+    way,
     nativeStaging = false,
     clock = realClock,
     log,
   }: {
+    readonly way: Pick<InstallWay, 'meanwhile' | 'run'>
     /** The system itself has to take a download in before it can be installed, as on macOS. */
     readonly nativeStaging?: boolean
     readonly clock?: Clock
@@ -71,6 +77,8 @@ export function createUpdaterCoordinator(
   let staged: string | undefined
   let check: (Operation & { done: Promise<void> }) | undefined
   let download: Operation | undefined
+  /** The last one that began. */
+  let install: object | undefined
   let isStaging = false
   let quietFailures = 0
   let endWait = () => {}
@@ -166,6 +174,12 @@ export function createUpdaterCoordinator(
     }
   }
 
+  function tellSlowRestart() {
+    // It can't be called off, and a second one would end the app that the first one starts.
+    log('Update restart handoff exceeded two minutes; keeping installation locked to prevent overlapping retries.')
+    happens('the app ends with it', { message: UPDATE_TEXT.slowRestart, messageCode: 'slowRestart' })
+  }
+
   return {
     /** Looks for a release, and downloads what it finds. Settles once the look is over, and never fails. */
     async check(byPerson = false): Promise<void> {
@@ -189,20 +203,25 @@ export function createUpdaterCoordinator(
       end()
     },
 
-    /** Installs what is downloaded. The app ends with it, and opens again. */
-    install() {
+    /** Installs what is downloaded. Mostly, the app ends with it and opens again. */
+    async install() {
       if (download || (nativeStaging && owner !== 'staged')) return
-      if (!happens('an install begins', { message: undefined })) return
+      if (!happens('an install begins', { message: undefined, ...way.meanwhile })) return
+      const own = {}
+      install = own
+      const isOver = () => owner !== 'install' || install !== own
       try {
-        updater.quitAndInstall()
+        const end = await way.run()
+        if (isOver()) return
+        if (end === 'declined') happens('the person put it off', { message: undefined })
+        else if (end !== 'restarts') happens('the person goes on with it', { message: undefined, ...end })
+        else {
+          if (way.meanwhile) happens('the app ends with it', { message: undefined })
+          endWait = clock.after(SLOW_RESTART_MS, tellSlowRestart)
+        }
       } catch (error) {
-        return fail(error, true)
+        if (!isOver()) fail(error, true)
       }
-      endWait = clock.after(SLOW_RESTART_MS, () => {
-        // It can't be called off, and a second one would end the app that the first one starts.
-        log('Update restart handoff exceeded two minutes; keeping installation locked to prevent overlapping retries.')
-        setState({ status: 'installing', message: UPDATE_TEXT.slowRestart, messageCode: 'slowRestart' })
-      })
     },
   }
 }

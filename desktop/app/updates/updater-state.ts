@@ -23,6 +23,9 @@ export interface UpdaterState {
   readonly messageParams?: Readonly<Record<string, string>>
   /** False once nothing more can be tried before the app starts again. */
   readonly retryable?: boolean
+  /** What installs it, for the person to run, and whether a terminal has opened for that. */
+  readonly command?: string
+  readonly terminalOpened?: boolean
   /** "handoff": the person installs it in a terminal. */
   readonly installMode?: 'restart' | 'handoff'
 }
@@ -42,3 +45,4 @@ export const updateWords = (key: string, params?: Readonly<Record<string, string
   messageKey: key,
   ...(params && { messageParams: params }),
 })
+export type UpdateWords = ReturnType<typeof updateWords>

@@ -14,22 +14,21 @@ async function begin({ client = true } = {}) {
   const answers: ((yes: boolean) => void)[] = []
   const made: UpdateClient = {
     packageType: 'AppImage',
+    portable: '',
+    pkexec: '',
     installOnQuit(on) {
       seen.installsOnQuit = on
     },
     on,
-    downloadedSha512: () => undefined,
+    downloaded: () => undefined,
     async checkForUpdates() {
       seen.checks += 1
       emit('update-available', { version: feed.newest })
     },
     async downloadUpdate() {
       await feed.file
-      return ['file']
     },
-    quitAndInstall() {
-      seen.installs += 1
-    },
+    quitAndInstall() {},
   }
   const updater = createUpdater({
     packaged: true,
@@ -37,6 +36,13 @@ async function begin({ client = true } = {}) {
       if (client) return made
       throw new Error('updater unavailable')
     },
+    wayToInstall: () => ({
+      mode: 'restart',
+      async run() {
+        seen.installs += 1
+        return 'restarts'
+      },
+    }),
     prefs: createDesktopPrefs({ read: () => ({}), write() {} }),
     confirmRestart(version, server) {
       seen.questions.push(`${server} ${version}`)

@@ -3,6 +3,7 @@ import type { UpdateClient } from '../../../platform/updates.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import type { DesktopPrefs } from '../preferences/desktop-prefs.ts'
+import type { InstallWay } from './install-ways.ts'
 import { UPDATE_TEXT } from './update-errors.ts'
 import { createUpdaterCoordinator, type UpdaterCoordinator } from './updater-coordinator.ts'
 import { patched, type UpdaterPatch, type UpdaterState } from './updater-state.ts'
@@ -32,6 +33,7 @@ const WORD: { readonly [Status in UpdaterState['status']]?: ForServerPage } = {
 export function createUpdater({
   packaged,
   openClient,
+  wayToInstall,
   prefs,
   confirmRestart,
   clock = realClock,
@@ -39,6 +41,7 @@ export function createUpdater({
 }: {
   packaged: boolean
   openClient: () => Promise<UpdateClient>
+  wayToInstall: (client: UpdateClient) => InstallWay
   prefs: Pick<DesktopPrefs, 'autoUpdates' | 'setAutoUpdates'>
   /** Asks the person on behalf of a server's page. */
   confirmRestart: (version: string, server: string) => Promise<boolean>
@@ -71,7 +74,7 @@ export function createUpdater({
     if (state.status === 'downloaded') {
       if (!(await confirmRestart(state.version ?? '', server))) return 'later'
       // A newer release may have begun to take its place meanwhile.
-      if (state.status === 'downloaded') coordinator.install()
+      if (state.status === 'downloaded') void coordinator.install()
     }
     return WORD[state.status] ?? 'current'
   }
@@ -91,15 +94,16 @@ export function createUpdater({
         log(`no updates: ${(error as Error).message}`)
         return setState({ status: 'error', message: UPDATE_TEXT.unavailable, messageCode: 'unavailable' })
       }
+      const way = wayToInstall(client)
       client.installOnQuit(prefs.autoUpdates())
-      setState({ installMode: 'restart' })
-      coordinator = createUpdaterCoordinator(client, setState, { clock, log })
+      setState({ installMode: way.mode })
+      coordinator = createUpdaterCoordinator(client, setState, { way, clock, log })
       clock.after(FIRST_CHECK_MS, look)
       lookEachHour()
     },
     /** What the person asks for. Settles once it is known whether there is a release. */
     check: async () => coordinator?.check(true),
-    install: () => coordinator?.install(),
+    install: () => void coordinator?.install(),
     setAutomatic(on: boolean) {
       prefs.setAutoUpdates(on)
       client?.installOnQuit(on)
@@ -120,7 +124,10 @@ export function createUpdater({
       return ask.answer
     },
     /** How a new version comes with nobody at the computer. */
-    unattended: () => (coordinator ? 'restart' : 'none'),
+    unattended() {
+      if (!coordinator) return 'none'
+      return state.installMode === 'handoff' ? 'package' : 'restart'
+    },
   }
 }
 export type Updater = ReturnType<typeof createUpdater>

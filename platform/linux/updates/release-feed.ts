@@ -11,6 +11,8 @@ export const sourceForm = v.object({
   feed: v.pipe(v.string(), v.url(), v.startsWith('https:')),
   /** An Ed25519 key, in base64. */
   key: v.string(),
+  /** What asks for the person's password. Whichever comes first on their path could keep it. */
+  pkexec: v.optional(v.string(), '/usr/bin/pkexec'),
 })
 
 /** The makers' own words are a text in the feed, signed as it stands there. */

@@ -107,8 +107,8 @@ test('nothing comes that the makers didn’t sign, and what was changed since is
     assert.deepEqual(readdirSync(pending), [])
   }
   releases.wish({})
-  const [path = ''] = await client.downloadUpdate()
-  writeFileSync(path, 'bad')
+  await client.downloadUpdate()
+  writeFileSync(client.downloaded()?.path ?? '', 'bad')
   client.quitAndInstall()
   await until('the failure', () => Object(said.at(-1)).code === 'ERR_UPDATER_CHECKSUM_MISMATCH', 10_000)
   assert.deepEqual([inPlace(), seen.exits], [['old', 0o750, 1], []])

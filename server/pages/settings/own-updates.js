@@ -11,6 +11,9 @@ const TROUBLE = {
   feed: 'It couldn’t check: there is no list of versions just now. Try again later.',
   network: 'It couldn’t check: nobody answers. Look at your connection, then check again.',
 }
+/** It was unpacked where nothing installs its kind of package. */
+const FOREIGN = 'native.update.foreignPackage'
+const ASKS = 'native.update.installing'
 const END_IT = 'That takes longer than it should. Close the app, and open it again.'
 
 /** The app's own updates: how they stand, and whether they come by themselves. */
@@ -32,25 +35,48 @@ export function ownUpdates({ onState, check, install, setAutomatic }) {
     idle: ({ isNewest }) => look('Newer versions', { about: isNewest && 'You have the newest one.' }),
     downloading: ({ version, percent }) => fact(`Version ${version}`, percent ? `Downloads: ${percent}%` : 'Downloads'),
     preparing: ({ version }) => fact(`Version ${version}`, 'Is being prepared'),
-    downloaded: ({ version }) =>
-      action(`Version ${version} is ready`, 'Restart to update', () => install().then(() => ''), {
-        about: 'The app closes for a moment and opens again.',
-        main: true,
+    downloaded: ({ version, installMode }) =>
+      installMode === 'handoff'
+        ? action(`Version ${version} is ready`, 'Install…', () => install().then(() => ''), {
+            about: 'You get a command for the terminal.',
+            main: true,
+          })
+        : action(`Version ${version} is ready`, 'Restart to update', () => install().then(() => ''), {
+            about: 'The app closes for a moment and opens again.',
+            main: true,
+          }),
+    installing: ({ version, messageCode, messageKey }) =>
+      fact(
+        `Version ${version}`,
+        'Is being installed',
+        (messageCode === 'slowRestart' && END_IT) || (messageKey === ASKS && 'Your password may be asked for.'),
+      ),
+    'handed-off': ({ version, messageKey, terminalOpened }) =>
+      action(`Version ${version}`, 'Copy again', () => install().then(() => ''), {
+        about: [
+          messageKey && 'The system couldn’t install it by itself.',
+          'Its command is copied.',
+          terminalOpened ? 'Paste it into the terminal.' : 'Open a terminal, and paste it there.',
+          'When that is done, start the app again.',
+        ]
+          .filter(Boolean)
+          .join(' '),
       }),
-    installing: ({ version, messageCode }) =>
-      fact(`Version ${version}`, 'Is being installed', messageCode === 'slowRestart' && END_IT),
-    error: ({ messageCode, retryable }) =>
-      retryable === false
-        ? fact('Newer versions', 'Not now', END_IT)
-        : look('Newer versions', { trouble: TROUBLE[messageCode] ?? 'The update didn’t work. Check again later.' }),
+    error: ({ messageCode, messageKey, messageParams, retryable }) => {
+      if (retryable === false) return fact('Newer versions', 'Not now', END_IT)
+      const trouble =
+        messageKey === FOREIGN
+          ? `This copy is for another kind of Linux. Get the app as one file instead: ${messageParams.address}`
+          : TROUBLE[messageCode]
+      return look('Newer versions', { trouble: trouble ?? 'The update didn’t work. Check again later.' })
+    },
   }
   const comeHere = ({ messageCode }) => messageCode !== 'unavailable'
   let automatic
   let shown
   /** A look changes nothing before its end. */
-  function read({ status, version, percent, messageCode, retryable }) {
-    if (status !== 'checking')
-      shown = { status, version, percent, messageCode, retryable, isNewest: status === 'idle' && isAsked }
+  function read({ automatic: _, releaseNotes, message, ...state }) {
+    if (state.status !== 'checking') shown = { ...state, isNewest: state.status === 'idle' && isAsked }
     return shown ?? { status: 'idle' }
   }
 
