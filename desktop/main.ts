@@ -35,8 +35,8 @@ async function runLaunch(areas: Areas) {
     { name: 'tray', run: app.native.openTray },
     {
       name: 'startup screen',
-      run() {
-        launch.hiddenStart = launching.hidden
+      async run() {
+        launch.hiddenStart = launching.hidden || (await areas.updates.reopenedOutOfSight())
         if (!launch.hiddenStart) startupScreen.open()
         credentials.startReading()
       },

@@ -128,7 +128,9 @@ export function wireAreas(given: {
     serverChanged: (id) => serverStatus.recheck(id),
   })
   const serverStatus = wireServerStatus(everywhere)
-  const updates = wireUpdates(everywhere)
+  // Talk and backups will have a say, too.
+  const busy = () => (moves.busy() ? 'move' : lending.isInUse() ? 'lending' : undefined)
+  const updates = wireUpdates({ ...everywhere, busy })
   wireUpdateAll({
     ...everywhere,
     servers: serverStatus.saved,

@@ -107,6 +107,8 @@ export function wireLending(
     relabel: () => opened()?.indicator.relabel(),
     /** A Cloud is worked for, or waited for. */
     isAtWork: () => opened()?.sharing.lendingToCloud() === true,
+    /** A bot that lives elsewhere works on this computer, or browses by way of it. */
+    isInUse: () => opened()?.sharing.busy() === true,
     lendsAnything: () => opened()?.sharing.lendingSomewhere() === true,
     /** Whether the person's Clouds may run commands here. Missing while nobody has any. */
     commands: () => (opened() ? commands : undefined),

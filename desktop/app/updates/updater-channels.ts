@@ -19,6 +19,7 @@ export function installUpdaterChannels({
     'update:get-state': ({ view }) => view(),
     'update:check': ({ check }) => check(),
     'update:install': ({ install }) => install(),
+    'update:seen': ({ seen }) => seen(),
     'update:set-automatic': ({ setAutomatic }, on) => setAutomatic(on === true),
   }
   for (const [channel, answer] of Object.entries(channels)) {

@@ -203,6 +203,9 @@ export function createUpdaterCoordinator(
       end()
     },
 
+    /** The version that an install would bring now. */
+    installable: () => (owner === 'staged' && !download ? staged : undefined),
+
     /** Installs what is downloaded. Mostly, the app ends with it and opens again. */
     async install() {
       if (download || (nativeStaging && owner !== 'staged')) return

@@ -73,6 +73,8 @@ export function wireMoves(
     links,
     holding: toCloud.holding,
     underWay: toCloud.underWay,
+    /** Bots are on their way at this very moment: the end of the app would cut into that. */
+    busy: () => toCloud.busy() || ownHome.busy(),
     comingHome: toCloud.comingHome,
     aboutToLeave: toCloud.aboutToLeave,
     async leaving() {

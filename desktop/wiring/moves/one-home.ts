@@ -101,6 +101,7 @@ export function wireOneHome(needs: MovesNeeds) {
     comingHome: () => opened()?.home.journal()?.phase === 'keeping',
     /** A move goes on by what the service says of the account. */
     underWay: () => opened()?.home.underWay() || botsGoOn(),
+    busy: () => opened()?.home.busy() === true,
     close() {
       closed = true
       opened()?.close()

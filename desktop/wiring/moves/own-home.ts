@@ -87,6 +87,7 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
     arrived: () => home.arrived(URL.parse(needs.mainWindow.current()?.page.url() ?? '')?.origin),
     /** What pages show of the move; nothing before there is one. */
     line: (): (MoveLine & Pick<OneHome, 'retry' | 'journal'>) | undefined => opened(),
+    busy: () => opened()?.busy() === true,
     close() {
       home.close()
       opened()?.close()

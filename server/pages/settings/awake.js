@@ -7,6 +7,12 @@ const ROUTINES = {
   battery: () => 'On battery: it may fall asleep',
   off: () => 'It may fall asleep',
 }
+/** How a new version of the app comes with nobody there. */
+const UPDATES = {
+  'by-itself': 'They install themselves',
+  restart: 'They wait until you start the app again',
+  package: 'They wait until you install them',
+}
 const HOME = {
   holding: 'Stays awake',
   battery: 'On battery: it may fall asleep',
@@ -36,14 +42,16 @@ export default ({ fwb: { routines, alwaysOnHome } }) => [
       set: alwaysOnHome.set,
       inWords: ({ awake, on, openAtLogin }) =>
         on && !openAtLogin ? `${HOME[awake]}, but Marlzelk doesn’t start with it` : HOME[awake],
+      more: ({ on, updates }) => on && UPDATES[updates] && ['New versions of Marlzelk', UPDATES[updates]],
     }),
   ),
 ]
 
 /** A switch, and below it what it does now: plugged in or not, that changes by itself. */
-function switched(name, { about, state, isOn, set, inWords }) {
+function switched(name, { about, state, isOn, set, inWords, more = () => {} }) {
   const source = looked(state, () => now)
-  const now = live(source, inWords, (words) => [fact('Now', words)])
+  const facts = (current) => [['Now', inWords(current)], more(current)].filter(Boolean)
+  const now = live(source, facts, (rows) => rows.map(([title, words]) => fact(title, words)))
   async function change(on) {
     const changed = await set(on)
     source.tell(changed)

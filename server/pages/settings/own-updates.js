@@ -17,7 +17,7 @@ const ASKS = 'native.update.installing'
 const END_IT = 'That takes longer than it should. Close the app, and open it again.'
 
 /** The app's own updates: how they stand, and whether they come by themselves. */
-export function ownUpdates({ onState, check, install, setAutomatic }) {
+export function ownUpdates({ onState, check, install, setAutomatic, seen }) {
   /** What comes of it stands in the row. */
   let isAsked = false
   const look = (name, more) =>
@@ -35,14 +35,16 @@ export function ownUpdates({ onState, check, install, setAutomatic }) {
     idle: ({ isNewest }) => look('Newer versions', { about: isNewest && 'You have the newest one.' }),
     downloading: ({ version, percent }) => fact(`Version ${version}`, percent ? `Downloads: ${percent}%` : 'Downloads'),
     preparing: ({ version }) => fact(`Version ${version}`, 'Is being prepared'),
-    downloaded: ({ version, installMode }) =>
+    downloaded: ({ version, installMode, installsByItself }) =>
       installMode === 'handoff'
         ? action(`Version ${version} is ready`, 'Install…', () => install().then(() => ''), {
             about: 'You get a command for the terminal.',
             main: true,
           })
         : action(`Version ${version} is ready`, 'Restart to update', () => install().then(() => ''), {
-            about: 'The app closes for a moment and opens again.',
+            about: installsByItself
+              ? 'Otherwise it is installed once you are away.'
+              : 'The app closes for a moment and opens again.',
             main: true,
           }),
     installing: ({ version, messageCode, messageKey }) =>
@@ -75,12 +77,22 @@ export function ownUpdates({ onState, check, install, setAutomatic }) {
   let automatic
   let shown
   /** A look changes nothing before its end. */
-  function read({ automatic: _, releaseNotes, message, ...state }) {
+  function read({ automatic: _, releaseNotes, message, updated, ...state }) {
     if (state.status !== 'checking') shown = { ...state, isNewest: state.status === 'idle' && isAsked }
     return shown ?? { status: 'idle' }
   }
 
+  let came
   return [
+    live(
+      { onState },
+      ({ updated }) => {
+        if (updated) seen()
+        came ??= updated
+        return came
+      },
+      () => [came && fact('Installed while you were away', `Version ${came}`)],
+    ),
     live(
       { onState },
       (state) => {
