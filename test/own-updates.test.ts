@@ -78,7 +78,7 @@ test('a Debian package is installed once the person gave their password, or they
   await until('the question', () => existsSync(join(folder, 'asked')))
   answer('127')
   await click('Restart to update')
-  await says('Its command is copied')
+  await says('Paste this command')
   answer('')
   await click('Copy again')
   await updated()

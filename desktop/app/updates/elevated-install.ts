@@ -38,16 +38,14 @@ export type ElevatedResult =
       readonly words: UpdateWords
     }
 
-/** What an end says, where it isn't the package tool's own. */
-const ENDS: ReadonlyMap<unknown, ElevatedResult> = new Map(
-  Object.entries({
-    0: { ok: true },
-    65: not('checksum', 'native.update.checksumMismatch'),
-    126: not('declined', 'native.update.promptClosed'),
-    // Not "there is no such program": nobody could ask, or the password was wrong.
-    127: not('refused', 'native.update.noAdmin'),
-  } satisfies Record<string, ElevatedResult>),
-)
+/** What an end says by its code, where that isn't the package tool's own. */
+const ENDS: Readonly<Record<string, ElevatedResult>> = {
+  0: { ok: true },
+  65: not('checksum', 'native.update.checksumMismatch'),
+  126: not('declined', 'native.update.promptClosed'),
+  // Not "there is no such program": nobody could ask, or the password was wrong.
+  127: not('refused', 'native.update.noAdmin'),
+}
 
 function not(
   reason: Extract<ElevatedResult, { ok: false }>['reason'],
@@ -107,7 +105,7 @@ export async function installPackageElevated({
   const allSaid = new Promise((done) => child.once('close', done))
   try {
     const code = await ended.promise
-    const known = ENDS.get(String(code))
+    const known = ENDS[String(code)]
     if (known) return known
     if (isTooLate) {
       const reason = updateWords('native.update.installTimedOut').message

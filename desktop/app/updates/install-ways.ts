@@ -37,7 +37,7 @@ export function wayToInstall(needs: Needs): InstallWay {
     }
   const { env } = needs
   // Without what the script runs, the password would be asked for nothing.
-  const canAsk = packageType === 'deb' && packageManagerFor('deb', { env }) && canInstallElevated({ pkexec, env })
+  const canAsk = packageType === 'deb' && packageManagerFor('deb', env) && canInstallElevated({ pkexec, env })
   if (!canAsk) return { mode: 'handoff', run: () => handOver(needs) }
   return { mode: 'restart', meanwhile: updateWords('native.update.installing'), run: () => askForPassword(needs) }
 }
@@ -60,7 +60,7 @@ async function askForPassword(needs: Needs) {
 /** Gives the person one command that works here. Nobody runs it for them. */
 async function handOver({ client, copy, openTerminal, env }: Needs): Promise<UpdaterPatch> {
   const { packageType: type, portable: address } = client
-  if (!packageManagerFor(type, { env }))
+  if (!packageManagerFor(type, env))
     throw told(updateWords('native.update.foreignPackage', { managers: managersOf(type).join(', '), type, address }))
   const { path = '' } = client.downloaded() ?? {}
   const command = existsSync(path) && packageInstallCommand(type, path)

@@ -1,5 +1,5 @@
 import type { Log } from '../../ground/log.ts'
-import { reasonOf, succeeds } from '../../ground/steps.ts'
+import { succeeds } from '../../ground/steps.ts'
 import type { QuietRecord } from './quiet-record.ts'
 import type { QuietSignals } from './quiet-signals.ts'
 import type { UpdaterCoordinator } from './updater-coordinator.ts'
@@ -66,16 +66,15 @@ export function createQuietInstall({
     if (!version || !(await isFree()) || ready() !== version) return false
     if (!(await signals.hold().catch(() => false))) return false
     isHolding = true
-    try {
-      record.begin(version, signals.shown())
-      log(`installing ${version} by itself at a quiet moment`)
-      void updater.install()
-      return true
-    } catch (error) {
-      log(`a quiet install did not start (${reasonOf(error)})`)
+    // A newer release may have begun to take its place.
+    if (updater.installable() !== version) {
       await letGo()
       return false
     }
+    record.begin(version, unseenSince === undefined)
+    log(`installing ${version} by itself at a quiet moment`)
+    void updater.install()
+    return true
   }
 
   async function letGo() {

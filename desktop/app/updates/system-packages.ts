@@ -28,12 +28,9 @@ export const isSystemPackage = (type: string) => KINDS.has(type)
 export const managersOf = (type: string) => KINDS.get(type)?.managers ?? []
 
 /** What installs this kind of package on this very computer: one can be unpacked where nothing does. */
-export function packageManagerFor(
-  type: string,
-  { env = process.env, exists = existsSync }: { env?: NodeJS.ProcessEnv; exists?: (path: string) => boolean } = {},
-): string | undefined {
-  const folders = (env.PATH ?? '').split(':').filter(Boolean)
-  return managersOf(type).find((manager) => folders.some((folder) => exists(join(folder, manager))))
+export function packageManagerFor(type: string, { PATH = '' } = process.env): string | undefined {
+  const folders = PATH.split(':').filter(Boolean)
+  return managersOf(type).find((manager) => folders.some((folder) => existsSync(join(folder, manager))))
 }
 
 export const packageInstallCommand = (type: string, file: string) => KINDS.get(type)?.command(shellQuote(file))

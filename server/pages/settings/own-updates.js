@@ -53,16 +53,16 @@ export function ownUpdates({ onState, check, install, setAutomatic, seen }) {
         'Is being installed',
         (messageCode === 'slowRestart' && END_IT) || (messageKey === ASKS && 'Your password may be asked for.'),
       ),
-    'handed-off': ({ version, messageKey, terminalOpened }) =>
+    'handed-off': ({ version, messageKey, terminalOpened, command }) =>
       action(`Version ${version}`, 'Copy again', () => install().then(() => ''), {
         about: [
           messageKey && 'The system couldn’t install it by itself.',
-          'Its command is copied.',
-          terminalOpened ? 'Paste it into the terminal.' : 'Open a terminal, and paste it there.',
-          'When that is done, start the app again.',
+          terminalOpened ? 'Paste this command into the terminal,' : 'Open a terminal, paste this command there,',
+          'then start the app again.',
         ]
           .filter(Boolean)
           .join(' '),
+        said: command,
       }),
     error: ({ messageCode, messageKey, messageParams, retryable }) => {
       if (retryable === false) return fact('Newer versions', 'Not now', END_IT)
@@ -73,7 +73,7 @@ export function ownUpdates({ onState, check, install, setAutomatic, seen }) {
       return look('Newer versions', { trouble: trouble ?? 'The update didn’t work. Check again later.' })
     },
   }
-  const comeHere = ({ messageCode }) => messageCode !== 'unavailable'
+  const hasMakers = ({ messageCode }) => messageCode !== 'unavailable'
   let automatic
   let shown
   /** A look changes nothing before its end. */
@@ -97,7 +97,7 @@ export function ownUpdates({ onState, check, install, setAutomatic, seen }) {
       { onState },
       (state) => {
         automatic = state.automatic
-        return comeHere(state)
+        return hasMakers(state)
       },
       (come) => [
         come
@@ -109,6 +109,6 @@ export function ownUpdates({ onState, check, install, setAutomatic, seen }) {
           : fact('Newer versions', 'This copy doesn’t update itself'),
       ],
     ),
-    live({ onState }, read, (state) => [comeHere(state) && rows[state.status](state)]),
+    live({ onState }, read, (state) => [hasMakers(state) && rows[state.status](state)]),
   ]
 }

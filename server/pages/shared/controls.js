@@ -20,10 +20,10 @@ export function fact(name, state, about) {
 
 /**
  * A button at the end of a row. What `run` answers in words is shown below, and so is why it failed. `main`: it is what most
- * people come here for. `trouble`: it failed before.
+ * people come here for. `said`, `trouble`: what came of it before.
  */
-export function action(name, button, run, { about, main = false, trouble } = {}) {
-  const answer = h('output', { class: trouble && 'trouble' }, trouble)
+export function action(name, button, run, { about, main = false, said, trouble } = {}) {
+  const answer = h('output', { class: trouble && 'trouble' }, trouble ?? said)
   const title = named(name, about)
   // By itself, a button's own word says too little to whoever hears the page.
   const look = { class: !main && 'quiet', 'aria-describedby': title.id }
