@@ -23,7 +23,8 @@ interface Needs {
   readonly server: { readonly port: number; readonly ready: boolean }
   /** Whether this app only shows another computer. */
   readonly isRemoteClient: () => boolean
-  readonly secretKey: () => string | undefined
+  /** The key to which phones seal what only this computer's server may read. */
+  readonly secretKey: () => Promise<string | undefined>
   /** Saves a key that somebody changed on their phone. */
   readonly savePhoneKey: (patch: unknown) => Promise<{ readonly status: number; readonly body: unknown }>
   /** The organization's word. Settles once it is known, or can't be. */
@@ -103,17 +104,23 @@ export function createPhoneLink(needs: Needs) {
       const refused = remoteRefusal(await unlessEnded(signal, policy()))
       if (refused) return { refused }
       await atRest
-      signal.throwIfAborted()
+      const secretKey = await unlessEnded(signal, needs.secretKey())
       const companion = await needs.startCompanion({
         serverPort: server.port,
         settings: settings.read(),
-        secretKey: needs.secretKey(),
+        secretKey,
         greetings: () => parts.flatMap((part) => part.greeting?.() ?? []),
         receive,
         signal,
       })
+      if (signal.aborted) {
+        await companion.end()
+        return {}
+      }
       const run = runOf(companion)
-      running = { companion, run, joined: tellParts((part) => part.started?.(run)) }
+      // Each finds the link running.
+      const joined = Promise.resolve().then(() => tellParts((part) => part.started?.(run)))
+      running = { companion, run, joined }
       companion.gone.addEventListener('abort', () => endedByItself(companion), { once: true })
       touched()
       turned()
@@ -290,7 +297,8 @@ export function createPhoneLink(needs: Needs) {
 }
 
 /** Settles with the work, unless the signal comes first. */
-function unlessEnded<Result>(signal: AbortSignal, work: Promise<Result>): Promise<Result> {
+async function unlessEnded<Result>(signal: AbortSignal, work: Promise<Result>): Promise<Result> {
+  signal.throwIfAborted()
   const ended = new Promise<never>((_, fail) =>
     signal.addEventListener('abort', () => fail(signal.reason), { once: true }),
   )

@@ -1,7 +1,9 @@
+import type { Child } from '../../platform/children.ts'
 import type { Shell } from '../../platform/shell.ts'
 import { createBootHeadStart } from '../app/launch/head-start.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import type { Log } from '../ground/log.ts'
+import { runSteps } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import { localOnly } from '../pages/senders/local-origin.ts'
 import type { LaunchTimes } from '../presence/telemetry/launch-times.ts'
@@ -10,6 +12,12 @@ import { createCredentialDocument } from '../this-computer/credentials/credentia
 import { credentialEnvironment } from '../this-computer/credentials/credential-environment.ts'
 import { createWorkspaceCredentialSave } from '../this-computer/credentials/credential-saves.ts'
 import { installCredentialStoreIpc } from '../this-computer/credentials/credential-store-reset.ts'
+import {
+  ensurePhoneSecretKey,
+  phoneSecretKeyMessage,
+  readPhoneSecretKey,
+} from '../this-computer/credentials/phone-secret-key.ts'
+import { createPhoneSecretReceiver } from '../this-computer/credentials/phone-secret-saves.ts'
 import { createSecureCredentialStore } from '../this-computer/credentials/secure-credential-store.ts'
 import { serveCredentialSaves } from '../this-computer/credentials/serve-credential-saves.ts'
 import type { LocalServer } from '../this-computer/server-child/local-server.ts'
@@ -58,6 +66,13 @@ export function wireCredentials({
     t,
   })
   const savePhoneKey = serveCredentialSaves({ hub, guard: localOnly, save })
+  const phoneSecretKey = {
+    name: 'phone credential key',
+    run(child: Child) {
+      const key = readPhoneSecretKey(read())
+      if (key) child.post(phoneSecretKeyMessage(key))
+    },
+  }
   installCredentialStoreIpc({
     hub,
     guard: localOnly,
@@ -89,7 +104,16 @@ export function wireCredentials({
     /** What is being written still gets into the file. A save waits for the server, so it has as long as that to end. */
     stop: { name: 'saved keys', run: keys.settled, limitMs: UTILITY_SERVER_STOP_TIMEOUT_MS },
     environment: credentialEnvironment({ read, unreadable: store.unreadable, packaged }),
-    receivers: [createBoatSignInStore({ packaged, read, update, log })],
+    receivers: [createBoatSignInStore({ packaged, read, update, log }), createPhoneSecretReceiver({ save, log })],
+    /** What each new server of this computer hears. */
+    greetings: [phoneSecretKey],
+    /** The half of a key to which phones may seal secrets now: the server has the other one. */
+    async phoneSecretKey() {
+      if (!packaged || !(await ensurePhoneSecretKey({ read, update, log }))) return undefined
+      const { proc } = server
+      if (proc) runSteps([phoneSecretKey], log, proc)
+      return proc && readPhoneSecretKey(read())?.publicKey
+    },
   }
 
   function readKeys() {

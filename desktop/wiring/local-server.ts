@@ -46,7 +46,11 @@ interface Needs {
   readonly shell: Shell
   readonly path: Ground['path']
   readonly server: LocalServer
-  readonly credentials: { readonly environment: EnvironmentShare; readonly receivers: readonly PrivateReceiver[] }
+  readonly credentials: {
+    readonly environment: EnvironmentShare
+    readonly receivers: readonly PrivateReceiver[]
+    readonly greetings: readonly Step<[Child]>[]
+  }
   readonly connectedApps: ConnectedApps
   readonly launch: LaunchState
   readonly times: LaunchTimes
@@ -203,8 +207,8 @@ export function wireLocalServer(needs: Needs) {
     },
     dataDir: lease.dir,
     receive: createPrivatePort({ receivers, log }),
-    atSpawn: [postTokens, grantComputer, browsers],
-    atHealthReady: [postTokens, grantComputer],
+    atSpawn: [postTokens, grantComputer, browsers, ...credentials.greetings],
+    atHealthReady: [postTokens, grantComputer, ...credentials.greetings],
     atExit: [
       { name: 'approval changes', run: approvals.rejectProcess },
       { name: 'organization', run: organization.rejectProcess },

@@ -1,5 +1,6 @@
 import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
+import { realClock, wait } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { companionTunnelRetired } from '../phone/account/account-fields.ts'
 import { createControlPlaneClient } from '../phone/account/control-plane-client.ts'
@@ -23,6 +24,8 @@ import type { wireAwake } from './awake.ts'
 import type { wireCredentials } from './credentials.ts'
 import type { Everywhere } from './everywhere.ts'
 import { openSecureAddress } from './open-secure-address.ts'
+
+const KEYRING_MS = 3_000
 
 export interface PhoneNeeds extends Everywhere {
   readonly credentials: ReturnType<typeof wireCredentials>
@@ -111,7 +114,8 @@ export function openPhone({
   ]
   const link = createPhoneLink({
     ...{ settings, devices, startCompanion, server, isRemoteClient, policy, parts, log },
-    secretKey: () => undefined,
+    // A keyring that waits for the person's password keeps no phone out.
+    secretKey: () => Promise.race([credentials.phoneSecretKey(), wait(realClock, KEYRING_MS).then(() => undefined)]),
     savePhoneKey: credentials.savePhoneKey,
     changed: (state) => stayAwake(state),
   })

@@ -78,6 +78,7 @@ export function createStartCompanion({
   readonly log: Log
 }): StartCompanion {
   return async ({ serverPort, settings, secretKey, greetings, receive, signal }) => {
+    signal.throwIfAborted()
     if (!existsSync(entry)) throw new Error('the companion is missing from this build')
     const port = keepPort(PORTS.control)
     if (!port) throw new Error(PORT_TAKEN)

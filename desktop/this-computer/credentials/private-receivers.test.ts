@@ -3,7 +3,8 @@ import { beforeEach, test } from 'node:test'
 import type { Child } from '../../../platform/children.ts'
 import { settle } from '../../../test/support/made-up-clock.ts'
 import { createBoatSignInStore } from './boat-sign-in-store.ts'
-import { createPhoneSecretReceiver, ensurePhoneSecretIdentity } from './phone-secrets.ts'
+import { createPhoneSecretKey, ensurePhoneSecretKey, phoneSecretKeyMessage } from './phone-secret-key.ts'
+import { createPhoneSecretReceiver } from './phone-secret-saves.ts'
 import { type CredentialDocument, createSecureCredentialState } from './secure-credential-state.ts'
 
 const type = 'marlzelk:boat-sign-in-store'
@@ -77,34 +78,82 @@ test('other messages are left to other receivers', async () => {
   assert.equal(posts.length, 1)
 })
 
-test('a phone’s secret is saved for the server that asked', async () => {
-  const receiver = createPhoneSecretReceiver({
-    decodePhoneSecretSaveRequest: (message) => (message === 'other' ? null : { message }),
-    savePhoneSecretOnce: async ({ message }) => ({ saved: message }),
+test('a phone’s secret is saved once, however often the server asks, and anew after a failure', async () => {
+  const saves: unknown[] = []
+  let saving = Promise.withResolvers<void>()
+  const { receive } = createPhoneSecretReceiver({
+    async save(...save) {
+      saves.push(save)
+      await saving.promise
+    },
     log,
   })
-  assert.equal(receiver.receive(child, 'other'), false)
-  assert.ok(receiver.receive(child, 'secret'))
-  receiver.receive(closed, 'secret')
+  const type = 'marlzelk:phone-secret-save'
+  const request = { type, requestId: 'r-1', target: 'openaiApiKey', value: ' k1\n' }
+  const ask = (more: object = {}, to = child) => receive(to, { ...request, ...more })
+  const result = { type: `${type}-result`, requestId: 'r-1', ok: true }
+  const other = { ...result, ok: false, error: 'The credential save retry did not match' }
+  for (const wrong of [
+    { value: ' ' },
+    { value: 'é'.repeat(2_049) },
+    { requestId: 1 },
+    { target: 'a.b' },
+    { type: 'x' },
+  ])
+    assert.equal(ask(wrong), false, JSON.stringify(wrong))
+
+  ask()
+  ask()
+  ask({ value: 'k2' })
   await settle()
-  assert.deepEqual([posts, lines], [[{ saved: 'secret' }], ['phone credential save result failed: channel closed']])
+  assert.deepEqual(posts.splice(0), [other])
+  saving.reject(new Error(` ${'why '.repeat(100)}`))
+  await settle()
+  const failed = { ...result, ok: false, error: 'why '.repeat(45) }
+  assert.deepEqual(posts.splice(0), [failed, failed])
+
+  saving = Promise.withResolvers()
+  saving.resolve()
+  ask()
+  await settle()
+  ask({ value: 'k2' })
+  ask({ target: 'xaiApiKey' })
+  ask({}, closed)
+  await settle()
+  assert.deepEqual(posts, [result, result, other])
+  assert.deepEqual(saves, [
+    ['openaiApiKey', 'k1'],
+    ['openaiApiKey', 'k1'],
+  ])
+  assert.deepEqual(lines, ['phone credential save result failed: channel closed'])
 })
 
-test('phones keep the key pair that they know; a launch that can’t save one has none', async () => {
+test('phones keep the key that they know; one that is damaged gives way, and one that can’t be saved is none', async () => {
   const { read, update } = keys({ a: 1 })
-  let made = 0
-  const ensure = () =>
-    ensurePhoneSecretIdentity({
-      read,
-      update,
-      readPhoneSecretIdentity: ({ pair }) => (pair ? String(pair) : null),
-      createPhoneSecretIdentity: async () => `pair ${++made}`,
-      withPhoneSecretIdentity: (credentials, pair) => ({ ...credentials, pair }),
-      log,
-    })
+  const ensure = (from = { read, update }) => ensurePhoneSecretKey({ ...from, log })
   persist = () => Promise.reject(new Error('disk full'))
   assert.equal(await ensure(), undefined)
   assert.deepEqual(lines, ['phone credential key unavailable: disk full'])
   persist = async () => {}
-  assert.deepEqual([await ensure(), await ensure(), read()], ['pair 2', 'pair 2', { a: 1, pair: 'pair 2' }])
+  const [key, same] = await Promise.all([ensure(), ensure()])
+  assert.ok(key)
+  assert.deepEqual([same, await ensure(), read().a], [key, key, 1])
+  const { publicKey, ...secret } = key
+  assert.deepEqual(phoneSecretKeyMessage(key), { type: 'marlzelk:phone-secret-key', ...secret })
+
+  // Whoever seals to the one half must find the other.
+  const { subtle } = globalThis.crypto
+  const curve = { name: 'ECDH', namedCurve: 'P-256' }
+  const opens = await subtle.importKey('jwk', key.privateKey, curve, true, ['deriveBits'])
+  const { x, y } = await subtle.exportKey('jwk', opens)
+  const point = Buffer.concat([Buffer.of(4), Buffer.from(x ?? '', 'base64url'), Buffer.from(y ?? '', 'base64url')])
+  assert.equal(point.toString('base64url'), publicKey)
+
+  const other = createPhoneSecretKey()
+  const { privateKey } = other
+  for (const damage of [{ keyId: other.keyId }, { privateKey }, { publicKey: '' }, { version: 2 }]) {
+    const damaged = keys({ phoneSecretHpke: { ...key, ...damage } })
+    const next = await ensure(damaged)
+    assert.ok(next && next.publicKey !== publicKey, JSON.stringify(damage))
+  }
 })
