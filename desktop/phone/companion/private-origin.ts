@@ -87,11 +87,12 @@ export function originAnswers(
     }
     const asking = ask(wanted, (answer) => {
       let text = ''
+      const isSmall = () => Buffer.byteLength(text) <= HEALTH_MAX_BYTES
       answer.setEncoding('utf8').on('data', (part) => {
         text += part
-        if (Buffer.byteLength(text) > HEALTH_MAX_BYTES) asking.destroy()
+        if (!isSmall()) asking.destroy()
       })
-      answer.on('end', () => done(answer.statusCode === 200 && isOurApp(text)))
+      answer.on('end', () => done(answer.statusCode === 200 && isSmall() && isOurApp(text)))
       answer.on('error', () => done(false))
     })
     asking.on('timeout', () => asking.destroy())

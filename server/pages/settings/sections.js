@@ -19,7 +19,7 @@ export const groups = {
   You: { account: 'Account', plan: 'Plan', organization: 'Organization' },
   Places: { workspaces: 'Your places', server: 'This place' },
   Bots: { teams: 'Where your bots live', keys: 'Keys', apps: 'Apps' },
-  'This computer': { notifications: 'Permissions', lending: 'Lending', awake: 'Awake' },
+  'This computer': { notifications: 'Permissions', lending: 'Lending', phone: 'Phone', awake: 'Awake' },
   App: { appearance: 'General', updates: 'Updates', privacy: 'Privacy', about: 'About' },
   Development: { bridge: 'Bridge' },
 }
@@ -32,7 +32,6 @@ export const otherNames = {
   'cloud-add-howto': 'plan',
   clouds: 'workspaces',
   overview: 'workspaces',
-  phone: 'server',
   vault: 'keys',
   devices: 'lending',
 }
@@ -46,6 +45,7 @@ export const needs = {
   apps: ({ appInstall }) => appInstall,
   teams: ({ cloudSendPage }) => cloudSendPage,
   lending: ({ cloudAccount, localControl }) => cloudAccount?.files ?? localControl,
+  phone: ({ companion }) => companion,
   awake: ({ alwaysOnHome }) => alwaysOnHome,
   updates: ({ updateAll }) => updateAll,
   privacy: ({ desktopAnalytics }) => desktopAnalytics.set,

@@ -178,18 +178,19 @@ export function live({ state, onState }, read, draw) {
 const LOOK_MS = 5_000
 /**
  * For `live`, what nobody tells of when it changes: `state` is asked again for as long as somebody can see the element.
- * `tell` shows what is known already.
+ * `tell` shows what is known already, and `left` runs once nobody looks any more.
  */
-export function looked(state, element) {
+export function looked(state, element, { everyMs = LOOK_MS, left = () => {} } = {}) {
   let tell
   return {
     state,
     onState(run) {
       tell = run
       const timer = setInterval(async () => {
-        if (!element().isConnected) clearInterval(timer)
-        else if (!document.hidden) run(await state())
-      }, LOOK_MS)
+        if (element().isConnected) return document.hidden || run(await state())
+        clearInterval(timer)
+        left()
+      }, everyMs)
       return () => clearInterval(timer)
     },
     tell: (value) => tell(value),

@@ -1,0 +1,3 @@
+import { testTogether } from '../test/support/test-together.ts'
+
+testTogether(import.meta.dirname)

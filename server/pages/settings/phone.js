@@ -1,0 +1,92 @@
+import { action, fact, group, live, looked, toggle } from '../shared/controls.js'
+import { h } from '../shared/elements.js'
+
+/** Somebody holds a phone and waits for it to be in. */
+const LOOK_MS = 2_000
+/** A fresh code shows before somebody types one that ends. */
+const RENEW_MS = 60_000
+
+const isOn = ({ routes }) => Object.values(routes).some(({ on }) => on)
+const seen = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+
+/** The person's phones: whether they reach this computer, the code that lets one in, and those that are in. */
+export default ({ fwb: { companion }, place }) => {
+  /** The code that this page shows. It ends when the person goes elsewhere. */
+  let shown
+  const source = looked(state, () => now, { everyMs: LOOK_MS, left: close })
+  const now = live(source, read, draw)
+
+  async function state() {
+    const found = await companion.state()
+    const { pairing } = found
+    const ends = pairing && pairing.token === shown && pairing.expiresAt - Date.now() < RENEW_MS
+    return ends ? opened(await companion.renewPairing()) : found
+  }
+  function opened(found) {
+    shown = found.pairing?.token
+    return found
+  }
+  async function close() {
+    if (shown) source.tell(await companion.pairing(false, shown))
+  }
+
+  /** Shows how it stands after a wish, and why that didn't work. */
+  function told(found) {
+    source.tell(found)
+    if (found.error) throw new Error(sentence(found.error))
+    return found
+  }
+  async function openCode() {
+    // While no phone is known, nothing runs for them.
+    told(await companion.start([]))
+    told(opened(await companion.pairing(true)))
+  }
+
+  function read(found) {
+    const { error, pairing, devices = [], devicesUnreadable, connectedDeviceIds = [], port } = found
+    return {
+      ...{ on: isOn(found), error, code: pairing?.code, port, devicesUnreadable },
+      devices: devices.map(({ id, name, lastSeenAt }) => ({
+        ...{ id, name },
+        about: connectedDeviceIds.includes(id) ? 'Here now' : `Last seen ${seen.format(lastSeenAt)}`,
+      })),
+    }
+  }
+
+  function draw({ on, error, code, port, devices, devicesUnreadable }) {
+    const known = devices.map(({ id, name, about }) =>
+      action(name, 'Remove', async () => void told(await companion.revoke(id)), { about }),
+    )
+    return [
+      error && group(undefined, undefined, fact('Phones can’t come now', sentence(error))),
+      on && group('Pair a phone', 'It talks with your bots here until you remove it.', ...pairing(code, port)),
+      known.length > 0 && group('Your phones', undefined, ...known),
+      devicesUnreadable && group('Your phones', undefined, fact('Their list can’t be read')),
+    ]
+  }
+
+  function pairing(code, port) {
+    if (!code) return [action('A code to type there', 'Show a code', openCode, { main: true })]
+    const digits = h('output', {}, `${code.slice(0, 3)} ${code.slice(3)}`)
+    return [
+      h('div', { class: 'setting code' }, digits, h('button', { class: 'quiet', onclick: close }, 'Done')),
+      place.development && fact('In a browser on this computer', `http://127.0.0.1:${port}`),
+    ].filter(Boolean)
+  }
+
+  const change = async (on) => isOn(told(await (on ? companion.start(['wifi']) : companion.stop())))
+  return [
+    group(
+      undefined,
+      undefined,
+      toggle('Phones reach this computer', {
+        about: 'At home, over your own network. While this is off, nothing here listens for them.',
+        read: async () => isOn(await companion.state()),
+        change,
+      }),
+    ),
+    now,
+  ]
+}
+
+const sentence = (text) => `${text[0].toUpperCase()}${text.slice(1)}`
