@@ -167,7 +167,8 @@ const SECRET_HEADERS = [
   'x-marlzelk-companion',
   'x-kiv-computer-secret',
 ]
-const TOKEN = /kiv_[\w-]{8,}|\b[0-9a-f]{64}\b/g
+/** Tokens, and the secret part of a key pair. */
+const TOKEN = /kiv_[\w-]{8,}|\b[0-9a-f]{64}\b|(?<="d":")[\w-]{43}/g
 
 /** The same secret leaves the same mark, so that a test can tell two apart without reading them. */
 const mark = (secret: string) => `•${createHash('sha256').update(secret).digest('hex').slice(0, 8)}`

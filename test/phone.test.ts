@@ -1,47 +1,97 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, globSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { dirname } from 'node:path'
 import { test } from 'node:test'
+import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 interface State {
   readonly enabled: boolean
   readonly error?: string
-  readonly pid?: number
   readonly pairing: { readonly code: string } | null
   readonly devices: readonly { readonly id: string; readonly name: string }[]
 }
 
 const PHONES = 'http://127.0.0.1:8810'
+const ask = (path: string, { token, body }: { token?: string; body?: object } = {}) =>
+  fetch(PHONES + path, {
+    method: body ? 'POST' : 'GET',
+    headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+    ...(body && { body: JSON.stringify(body) }),
+  })
+const isClosed = () =>
+  ask('/').then(
+    () => false,
+    () => true,
+  )
+/** The companions that run in this network, which is the test's own. */
+const companions = (app: { pid: number }) =>
+  spawnSync('ps', ['-o', 'pid=,args=', '--ppid', String(app.pid)], { encoding: 'utf8' })
+    .stdout.split('\n')
+    .flatMap((line) => (line.includes('marlzelk-companion') ? [Number.parseInt(line, 10)] : []))
+const origins = () => [...readFileSync('/proc/net/unix', 'utf8').matchAll(/\S+\/origin\.sock/g)].map(([path]) => path)
 
-test('a phone pairs at home, talks with the bots and is let in again, until the person ends it', async (t) => {
-  const { start } = await startWorld(t)
-  const { page } = await start()
-  const link = (call: string) => page.run(`fwb.companion.${call}`) as Promise<State>
-  const ask = (path: string, token = '', body?: object) =>
-    fetch(PHONES + path, {
-      method: body ? 'POST' : 'GET',
-      headers: { authorization: `Bearer ${token}`, 'content-type': 'application/json' },
-      ...(body && { body: JSON.stringify(body) }),
-    })
-  const isClosed = () =>
-    ask('/').then(
-      () => false,
-      () => true,
-    )
-  assert.ok(await isClosed())
-  const { error } = await link('start()')
-  assert.equal(error, undefined)
-  const { pairing } = await link('pairing(true)')
-  const { token } = (await (await ask('/api/pair', '', { code: pairing?.code, deviceName: 'Phone' })).json()) as {
-    token: string
+test('a phone pairs at home, talks with the bots and goes on after a restart, until the person ends it', async (t) => {
+  const { home, start } = await startWorld(t)
+  const begin = async () => {
+    const { app, page } = await start()
+    return { app, link: (call: string) => page.run(`fwb.companion.${call}`) as Promise<State> }
   }
-  const { bots } = (await (await ask('/api/bots', token)).json()) as { bots: { id: string; threadId: string }[] }
-  assert.equal(bots.length, 1)
+  const first = await begin()
+  assert.ok(await isClosed())
+  const taken = createServer().listen(8811, '127.0.0.1')
+  await once(taken, 'listening')
+  assert.match((await first.link('start()')).error ?? '', /^port 8811 is already serving another companion/)
+  taken.close()
 
-  const { devices } = await link('state()')
+  async function pair(deviceName: string) {
+    const { pairing } = await first.link('pairing(true)')
+    const answer = await ask('/api/pair', { body: { code: pairing?.code, deviceName } })
+    return ((await answer.json()) as { token: string }).token
+  }
+  assert.equal((await first.link(`start(['wifi'])`)).error, undefined)
+  const [token] = [await pair('Phone'), await pair('Tablet')]
+  assert.equal((await ask('/api/bots')).status, 401)
+  const { bots } = (await (await ask('/api/bots', { token })).json()) as { bots: { id: string; threadId: string }[] }
+  const [bot] = bots
+  await ask(`/api/bots/${bot?.id}/messages`, { token, body: { text: 'Hello from outside' } })
+  await until('its answer', async () => {
+    const { messages } = (await (await ask(`/api/threads/${bot?.threadId}/messages`, { token })).json()) as {
+      messages: { role: string; text: string }[]
+    }
+    return messages.some(({ role, text }) => role !== 'user' && text === 'Hello from outside')
+  })
+  const [origin = ''] = origins()
+  first.app.kill('SIGKILL')
+  await until('the end of all that it left', () => !existsSync(dirname(origin)))
+  assert.ok(await isClosed())
+
+  const second = await begin()
+  await until('the phone to be in again', async () => !(await isClosed()) && (await ask('/api/bots', { token })).ok)
+  const { devices } = await second.link('state()')
   assert.deepEqual(
     devices.map(({ name }) => name),
-    ['Phone'],
+    ['Phone', 'Tablet'],
   )
-  await link('stop()')
+  await second.link('stop()')
   assert.ok(await isClosed())
+  const { devices: left } = await second.link(`revoke('${devices[0]?.id}')`)
+  assert.deepEqual(left, [devices[1]])
+
+  const starting = second.link('start()')
+  const slow = await until('a start', () => companions(second.app)[0])
+  process.kill(slow, 'SIGSTOP')
+  assert.equal((await second.link('stop()')).enabled, false)
+  assert.deepEqual([(await starting).enabled, companions(second.app), origins()], [false, [], []])
+
+  second.app.kill('SIGTERM')
+  await second.app.ended
+  const third = await begin()
+  assert.equal((await third.link('state()')).enabled, false)
+  assert.ok(await isClosed())
+  assert.doesNotMatch(home.log(), /kiv_(companion|pairing)_/)
+  assert.deepEqual(globSync(`${home.folder}/.marlzelk-companion/*.tmp`), [])
 })

@@ -6,12 +6,14 @@ import type { Log } from '../ground/log.ts'
 import { runSteps } from '../ground/steps.ts'
 import type { NativeText } from '../ground/words/native-text.ts'
 import { localOnly } from '../pages/senders/local-origin.ts'
+import { resolveCompanionControlPlaneURL } from '../phone/account/control-plane-origin.ts'
 import type { LaunchTimes } from '../presence/telemetry/launch-times.ts'
 import { createBoatSignInStore } from '../this-computer/credentials/boat-sign-in-store.ts'
 import { createCredentialDocument } from '../this-computer/credentials/credential-document.ts'
 import { credentialEnvironment } from '../this-computer/credentials/credential-environment.ts'
 import { createWorkspaceCredentialSave } from '../this-computer/credentials/credential-saves.ts'
 import { installCredentialStoreIpc } from '../this-computer/credentials/credential-store-reset.ts'
+import { phonePushAccessMessage } from '../this-computer/credentials/phone-push-access.ts'
 import {
   ensurePhoneSecretKey,
   phoneSecretKeyMessage,
@@ -21,12 +23,14 @@ import { createPhoneSecretReceiver } from '../this-computer/credentials/phone-se
 import { createSecureCredentialStore } from '../this-computer/credentials/secure-credential-store.ts'
 import { serveCredentialSaves } from '../this-computer/credentials/serve-credential-saves.ts'
 import type { LocalServer } from '../this-computer/server-child/local-server.ts'
+import { createServerFact } from '../this-computer/server-child/server-fact.ts'
 import { createServerFetch } from '../this-computer/server-child/server-fetch.ts'
 import { UTILITY_SERVER_STOP_TIMEOUT_MS } from '../this-computer/server-child/server-launcher.ts'
 
 /** The person's keys: read early, opened in their turn, handed to the server and saved by pages. */
 export function wireCredentials({
   shell,
+  env,
   launch,
   times,
   server,
@@ -38,6 +42,7 @@ export function wireCredentials({
   log,
 }: {
   readonly shell: Shell
+  readonly env: NodeJS.ProcessEnv
   readonly launch: LaunchState
   readonly times: LaunchTimes
   readonly server: LocalServer
@@ -53,7 +58,7 @@ export function wireCredentials({
   const { packaged } = life.facts
   const store = createSecureCredentialStore({ folder: life.folder('data'), secrets, log })
   const headStart = createBootHeadStart({ credentials: readKeys })
-  const keys = createCredentialDocument({ store, packaged, defaultDir, changed() {}, log })
+  const keys = createCredentialDocument({ store, packaged, defaultDir, changed: () => phonePushAccess.changed(), log })
   const { read, updateSecureCredentialDocument: update } = keys
   const save = createWorkspaceCredentialSave({
     packaged,
@@ -64,6 +69,12 @@ export function wireCredentials({
     update,
     connectedAppsKeyCleared,
     t,
+  })
+  const phonePushAccess = createServerFact({
+    about: 'phone push access',
+    message: () => phonePushAccessMessage(read(), resolveCompanionControlPlaneURL({ packaged, env })),
+    server: () => (server.ready ? server.proc : undefined),
+    log,
   })
   const savePhoneKey = serveCredentialSaves({ hub, guard: localOnly, save })
   const phoneSecretKey = {
@@ -107,6 +118,7 @@ export function wireCredentials({
     receivers: [createBoatSignInStore({ packaged, read, update, log }), createPhoneSecretReceiver({ save, log })],
     /** What each new server of this computer hears. */
     greetings: [phoneSecretKey],
+    serverStarted: phonePushAccess.serverStarted,
     /** The half of a key to which phones may seal secrets now: the server has the other one. */
     async phoneSecretKey() {
       if (!packaged || !(await ensurePhoneSecretKey({ read, update, log }))) return undefined

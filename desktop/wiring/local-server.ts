@@ -50,6 +50,7 @@ interface Needs {
     readonly environment: EnvironmentShare
     readonly receivers: readonly PrivateReceiver[]
     readonly greetings: readonly Step<[Child]>[]
+    readonly serverStarted: () => void
   }
   readonly connectedApps: ConnectedApps
   readonly launch: LaunchState
@@ -187,6 +188,7 @@ export function wireLocalServer(needs: Needs) {
     { name: 'pages', run: facts.includedPages.serverStarted },
     { name: 'connected apps', run: connectedApps.tellServer },
     { name: 'link commands', run: facts.linkCommands.serverStarted },
+    { name: 'closed phones', run: credentials.serverStarted },
     { name: 'own listeners', run: (child) => reportOwnListeners(child) },
     { name: 'areas', run: tell.serverReady },
   ]

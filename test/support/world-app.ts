@@ -23,6 +23,7 @@ const WAITS = {
   'phone/secure-address/secure-address.ts': { CHECKS_MS: 5_000 },
   'places/places-together/own-servers.ts': { EVERY_MS: 2_000 },
   'places/places-together/place-lists.ts': { START_QUIET_MS: 1_000 },
+  'phone/companion/companion.ts': { END_MS: 500 },
   'places/ssh-servers/ssh-launch.ts': { LAUNCH_WAIT_MS: 5_000 },
 }
 

@@ -18,7 +18,7 @@ const LOOKS = 40
 const LOOK_EVERY_MS = 150
 const ANSWER_MS = 4_000
 const ANSWER_MAX_BYTES = 2 ** 20
-const END_MS = 5_000
+const END_MS = 4_000
 const PUBLIC_KEY = /^[\w-]{87}$/
 
 /** A companion that runs: the one program of the app's that others than this computer can reach. */

@@ -3,6 +3,7 @@ import { beforeEach, test } from 'node:test'
 import type { Child } from '../../../platform/children.ts'
 import { settle } from '../../../test/support/made-up-clock.ts'
 import { createBoatSignInStore } from './boat-sign-in-store.ts'
+import { phonePushAccessMessage } from './phone-push-access.ts'
 import { createPhoneSecretKey, ensurePhoneSecretKey, phoneSecretKeyMessage } from './phone-secret-key.ts'
 import { createPhoneSecretReceiver } from './phone-secret-saves.ts'
 import { type CredentialDocument, createSecureCredentialState } from './secure-credential-state.ts'
@@ -126,6 +127,17 @@ test('a phone’s secret is saved once, however often the server asks, and anew 
     ['openaiApiKey', 'k1'],
   ])
   assert.deepEqual(lines, ['phone credential save result failed: channel closed'])
+})
+
+test('the server may have phones woken while this computer is signed in where that is asked', () => {
+  const credential = `kiv_installation_${'i'.repeat(22)}.${'s'.repeat(43)}`
+  const signedIn = { companionInstallationCredential: credential, openaiApiKey: 'k' }
+  const access = (credentials: CredentialDocument, controlPlane = 'https://control.example') =>
+    phonePushAccessMessage(credentials, controlPlane).access
+  assert.deepEqual(access(signedIn), { controlPlane: 'https://control.example', credential })
+  const none = [{}, { companionInstallationCredential: 'x' }, { ...signedIn, companionAccountCleanupPending: true }]
+  for (const credentials of none) assert.equal(access(credentials), null)
+  assert.equal(access(signedIn, ''), null)
 })
 
 test('phones keep the key that they know; one that is damaged gives way, and one that can’t be saved is none', async () => {
