@@ -68,6 +68,7 @@ export function openPhone({
   const startCompanion = createStartCompanion({
     shell: { startChild, keepPort },
     entry: join(life.folder('resources'), 'companion/main.ts'),
+    left: jsonFile(path('companion-process.json')),
     env,
     version,
     token: launch.companionToken,

@@ -1,18 +1,26 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
+import * as v from 'valibot'
 import type { Child } from '../../../platform/children.ts'
 import type { Shell } from '../../../platform/shell.ts'
 import { fetchChecked } from '../../ground/checked-fetch.ts'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import { cleaner } from '../../ground/forms.ts'
+import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { ask } from '../../ground/requests.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import { endLeftProgram } from '../../this-computer/left-program.ts'
 import { makePrivateOrigin, type OriginTarget, originAnswers, removePrivateOrigin } from './private-origin.ts'
 import { type CompanionSettings, directRoutes } from './settings.ts'
 
 /** Where phones and other computers come, and where the app alone says what is to be. */
 export const PORTS = { devices: 8810, control: 8811 }
 export const PORT_TAKEN = `port ${PORTS.control} is already serving another companion — stop it and try again`
+
+/** For the system's list of processes. */
+const NAME = 'marlzelk-companion'
+const leftForm = cleaner(v.object({ pid: v.number() }))
 
 const LOOKS = 40
 const LOOK_EVERY_MS = 150
@@ -62,6 +70,7 @@ export class ControlRefusal extends Error {
 export function createStartCompanion({
   shell: { startChild, keepPort },
   entry,
+  left,
   env,
   version,
   token,
@@ -70,6 +79,8 @@ export function createStartCompanion({
 }: {
   readonly shell: Pick<Shell, 'startChild' | 'keepPort'>
   readonly entry: string
+  /** Says which one runs, for the next launch. */
+  readonly left: JsonFile
   readonly env: NodeJS.ProcessEnv
   readonly version: string
   /** By it, this computer's server knows the companion. */
@@ -80,9 +91,13 @@ export function createStartCompanion({
   return async ({ serverPort, settings, secretKey, greetings, receive, signal }) => {
     signal.throwIfAborted()
     if (!existsSync(entry)) throw new Error('the companion is missing from this build')
-    const port = keepPort(PORTS.control)
+    let port = keepPort(PORTS.control)
+    if (!port && (await endLeft())) {
+      signal.throwIfAborted()
+      port = keepPort(PORTS.control)
+    }
     if (!port) throw new Error(PORT_TAKEN)
-    const origin = newOrigin()
+    const origin = attempt(makePrivateOrigin)
     if (!origin) {
       port.release()
       throw new Error('the private companion origin could not be created')
@@ -90,9 +105,10 @@ export function createStartCompanion({
     const { socketPath } = origin
     const controlToken = randomBytes(32).toString('base64url')
     log(`companion fork ${entry}`)
-    const child = startChild(entry, { name: 'marlzelk-companion', env: environment(), port })
+    const child = startChild(entry, { name: NAME, env: environment(), port })
     const exit = Promise.withResolvers<void>()
     const gone = new AbortController()
+    child.on('spawn', () => attempt(() => left.write({ pid: child.pid })))
     child.on('message', (message) => {
       const { type } = { ...(message as { readonly type?: unknown } | undefined) }
       if (type !== 'marlzelk:companion-hears') return receive({ post }, message)
@@ -193,9 +209,15 @@ export function createStartCompanion({
     }
   }
 
-  function newOrigin() {
+  /** A killed app's companion ends by itself, unless it stands still. Answers whether there was one. */
+  async function endLeft(): Promise<boolean> {
+    const pid = leftForm(attempt(left.read))?.pid
+    return pid !== undefined && (await endLeftProgram({ pid, command: NAME }))
+  }
+
+  function attempt<Result>(run: () => Result): Result | undefined {
     try {
-      return makePrivateOrigin()
+      return run()
     } catch (error) {
       log(`companion: ${reasonOf(error)}`)
       return undefined

@@ -1,5 +1,4 @@
 import { action, fact, group, live, looked, toggle } from '../shared/controls.js'
-import { h } from '../shared/elements.js'
 
 /** Somebody holds a phone and waits for it to be in. */
 const LOOK_MS = 2_000
@@ -58,7 +57,7 @@ export default ({ fwb: { companion }, place }) => {
       action(name, 'Remove', async () => void told(await companion.revoke(id)), { about }),
     )
     return [
-      error && group(undefined, undefined, fact('Phones can’t come now', sentence(error))),
+      on && error && group(undefined, undefined, fact('Phones can’t come now', sentence(error))),
       on && group('Pair a phone', 'It talks with your bots here until you remove it.', ...pairing(code, port)),
       known.length > 0 && group('Your phones', undefined, ...known),
       devicesUnreadable && group('Your phones', undefined, fact('Their list can’t be read')),
@@ -67,11 +66,11 @@ export default ({ fwb: { companion }, place }) => {
 
   function pairing(code, port) {
     if (!code) return [action('A code to type there', 'Show a code', openCode, { main: true })]
-    const digits = h('output', {}, `${code.slice(0, 3)} ${code.slice(3)}`)
-    return [
-      h('div', { class: 'setting code' }, digits, h('button', { class: 'quiet', onclick: close }, 'Done')),
-      place.development && fact('In a browser on this computer', `http://127.0.0.1:${port}`),
-    ].filter(Boolean)
+    const shows = action(`${code.slice(0, 3)} ${code.slice(3)}`, 'Done', close)
+    shows.classList.add('code')
+    return [shows, place.development && fact('In a browser on this computer', `http://127.0.0.1:${port}`)].filter(
+      Boolean,
+    )
   }
 
   const change = async (on) => isOn(told(await (on ? companion.start(['wifi']) : companion.stop())))

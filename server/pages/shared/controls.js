@@ -129,13 +129,15 @@ async function tell(answer, control, run) {
   return !came.trouble
 }
 
+const CONTROLS = 'button, input, select'
 /** Notes whether the keyboard is at a control. Answers what brings it back there, once that did its work. */
 function keyboardAt(control) {
   const hadKeyboard = control === document.activeElement
-  const rows = control.closest('.rows')
+  const [rows, area] = [control.closest('.rows'), control.closest('.live')]
   return () => {
     // Its row can have gone with what it did. The last one of a group does the least by accident.
-    const next = control.isConnected ? control : [...(rows?.querySelectorAll('button, input, select') ?? [])].at(-1)
+    const inGroup = () => [...(rows?.querySelectorAll(CONTROLS) ?? [])].at(-1)
+    const next = control.isConnected ? control : rows?.isConnected ? inGroup() : area?.querySelector(CONTROLS)
     if (hadKeyboard && document.activeElement === document.body) next?.focus()
   }
 }
@@ -167,7 +169,10 @@ export function live({ state, onState }, read, draw) {
     // What somebody is filling in or has just clicked stays where it is.
     if (news === drawn) return
     drawn = news
+    const { activeElement: focused } = document
+    const keepKeyboard = now.contains(focused) ? keyboardAt(focused) : () => {}
     now.replaceChildren(...draw(picked).filter(Boolean))
+    keepKeyboard()
   }
   hears(now, onState, update)
   // Some news begin with how things stand.
