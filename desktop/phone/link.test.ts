@@ -10,7 +10,7 @@ import { createPairedDevices } from './companion/paired-devices.ts'
 import { createSettingsFile } from './companion/settings-file.ts'
 import { createPhoneLink } from './link.ts'
 import { createPairing } from './pairing.ts'
-import { NO_ORGANIZATION, type RemotePolicy } from './remote-policy.ts'
+import type { RemotePolicy } from './remote-policy.ts'
 
 /** A phone link whose companions do what the test says. Each start waits for `comes`. */
 function open(t: TestContext, { devices: paired = [] as readonly unknown[] } = {}) {
@@ -23,7 +23,7 @@ function open(t: TestContext, { devices: paired = [] as readonly unknown[] } = {
   const happened: string[] = []
   const starts: { readonly given: CompanionStart; comes(): Promise<Companion>; fails(why: string): void }[] = []
   const server = { port: 8799, ready: true }
-  let policy: RemotePolicy = NO_ORGANIZATION
+  let policy: RemotePolicy = { isKnown: true }
   let answer = async (_route: string, _body?: object): Promise<unknown> => ({})
   let isPortTaken = false
 
