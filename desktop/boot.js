@@ -102,10 +102,6 @@ nodeModule.registerHooks({
   },
 })
 
-const { createLaunchTimes } = await import('./presence/telemetry/launch-times.ts')
-const { watchLaunchWork } = await import('./presence/telemetry/launch-work.ts')
-const times = createLaunchTimes({ work: watchLaunchWork() })
-times.mark('codeStart', codeStart)
 await import('./this-computer/server-child/own-listeners.ts')
 const { beginLinuxShell } = await import('../platform/linux/begin.ts')
 const { createFolders } = await import('../platform/linux/life/folders.ts')
@@ -145,6 +141,10 @@ try {
     if (!launching.hidden) await begun.startEngine()
     const { serverAhead } = await import('./this-computer/server-child/server-child-entry.ts')
     if (packaged) begun.ahead.begin('marlzelk-server', serverAhead({ resourcesPath: root, userData }))
+    const { createLaunchTimes } = await import('./presence/telemetry/launch-times.ts')
+    const { watchLaunchWork } = await import('./presence/telemetry/launch-work.ts')
+    const times = createLaunchTimes({ work: watchLaunchWork() })
+    times.mark('codeStart', codeStart)
     const { startApp } = await import('./main.ts')
     const { completeShell } = await import('../platform/linux/shell.ts')
     startApp(await completeShell(begun), launching, { times })

@@ -64,7 +64,7 @@ async function runLaunch(areas: Areas) {
       async run() {
         if (!facts.packaged || (await localServer.start()) || launch.quitting) return
         // The launch may end here.
-        void telemetry.start()
+        telemetry.start()
         // No other folder would find a free port either.
         if (!server.conflictOnly && !(await switching.bootFolder.fallBack())) return 'stop'
         if (!server.ready) localServer.supervisor.startLater(localServer.start)
@@ -86,7 +86,7 @@ async function runLaunch(areas: Areas) {
         if (!isShown && !launch.hiddenStart) await switching.openFirst()
       },
     },
-    { name: 'usage', run: () => void telemetry.start() },
+    { name: 'usage', run: telemetry.start },
     // Until here, whoever sees no window can start the app again.
     { name: 'shortages', run: () => outliveShortages(log) },
     { name: 'workspace behind My Cloud', run: together.background.start },

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
 import type { Launching } from '../app/launch/begin-launch.ts'
 import { jsonFile } from '../ground/json-file.ts'
+import { succeeds } from '../ground/steps.ts'
 import { desktopPrivacy, isSilenced } from '../pages/files/privacy-switches.ts'
 import { createCollector } from '../presence/telemetry/collector.ts'
 import { createDailyCheckIn } from '../presence/telemetry/daily-check-in.ts'
@@ -41,7 +42,7 @@ export function openTelemetry({
   stages.hearAll(analytics.stage)
 
   const checkIn = createDailyCheckIn({ send, prefs: preferences, privacy, windows: appWindows.all, version })
-  const check = () => void checkIn.check()
+  const check = () => void succeeds(checkIn.check())
   const watch = (window: AppWindow) => {
     for (const event of ['show', 'restore', 'painted'] as const) window.on(event, check)
   }

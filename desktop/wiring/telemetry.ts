@@ -4,6 +4,7 @@ import type { AppWindow } from '../../platform/windows.ts'
 import type { Launching } from '../app/launch/begin-launch.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { readJson } from '../ground/requests.ts'
+import { reasonOf } from '../ground/steps.ts'
 import { appendCrash, CRASH_LOG, type Crash, crashLine } from '../presence/telemetry/crash-log.ts'
 import { createLaunchRecord } from '../presence/telemetry/launch-record.ts'
 import type { Everywhere } from './everywhere.ts'
@@ -12,7 +13,7 @@ const HAND_OVER_MS = 5_000
 
 /** What is told of launches, crashes and use: to this computer's server, a log, and the makers where the person lets them hear it. */
 export function wireTelemetry(needs: Everywhere & { launching: Launching }) {
-  const { shell, launch, launching, times, stages, localServer, mainWindow } = needs
+  const { shell, launch, launching, times, stages, localServer, mainWindow, log } = needs
   const { life } = shell
   const { hidden } = launching
 
@@ -52,7 +53,7 @@ export function wireTelemetry(needs: Everywhere & { launching: Launching }) {
 
   return {
     /** Once the data folder is taken, since its settings say whether the makers may hear anything. */
-    start: makers.open,
+    start: () => void makers.open().catch((error) => log(`what the makers hear: ${reasonOf(error)}`)),
     usageChosen: () => makers.opened()?.usageChosen(),
     serverReady() {
       times.mark('serverReady')

@@ -9,7 +9,8 @@ import { setTimeout as sleep } from 'node:timers/promises'
  */
 const asOrdinaryUser = process.getuid?.() ? ['--user', '--map-current-user', '--keep-caps'] : []
 // What an ordinary user may do in there to make that network is nothing for the app.
-const begin = 'ip link set lo up && exec setpriv --inh-caps=-all --ambient-caps=-all "$@"'
+const { KIV_TEST_NETWORK: network = 'true' } = process.env
+const begin = `ip link set lo up && ${network} && exec setpriv --inh-caps=-all --ambient-caps=-all "$@"`
 const [enter, ...how] = ['unshare', ...asOrdinaryUser, '--net', 'sh', '-c', begin, 'sh'] as const
 if (!process.env.KIV_TEST_IN_OWN_NETWORK) {
   if (spawnSync(enter, [...how, 'true']).status === 0) await runAnew()

@@ -42,7 +42,7 @@ export function hostKind(address: string): HostKind | undefined {
 }
 
 /** Counts the programs that this process starts and its requests to other computers, until it is told to end. */
-export function watchLaunchWork(now: () => number = performance.now.bind(performance)) {
+export function watchLaunchWork(now = () => performance.now()) {
   const children: { name: string; ms: number }[] = []
   const net = new Map<HostKind, { n: number; ms: number }>()
   const asked = new WeakMap<object, number>()
