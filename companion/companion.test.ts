@@ -1,10 +1,16 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, request } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createCodes } from './codes.ts'
 import { openDevices } from './devices.ts'
+import { createDoor } from './door.ts'
+import { phoneRequests } from './phone-requests.ts'
+import { createVisits } from './visits.ts'
 
 test('a code lets one device in, the one before a fresh one still does, and guessing ends both', () => {
   let now = 0
@@ -52,4 +58,79 @@ test('devices stay known, none by its own secret, and a list that can’t be rea
   assert.ok(damaged.unreadable)
   assert.throws(() => damaged.add({ name: 'Phone', platform: 'ios' }), /could not be read/)
   assert.equal(readFileSync(path, 'utf8'), '{not json')
+})
+
+test('phones reach this computer’s server as themselves, until they are taken off', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'companion-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const asked: unknown[] = []
+  const server = createServer(({ url, headers }, response) => {
+    asked.push([url, headers['x-marlzelk-companion'], headers.cookie])
+    // Whoever listens does so without an end.
+    response.writeHead(200, { 'content-type': 'text/plain', 'set-cookie': 'a=b' }).write('first')
+    if (url !== '/api/events') response.end()
+  })
+  server.on('upgrade', ({ headers }, socket) => {
+    socket.write(
+      `HTTP/1.1 101 Yes\r\nupgrade: websocket\r\nconnection: upgrade\r\n\r\n${headers['x-marlzelk-companion']}`,
+    )
+  })
+  server.listen(0, '127.0.0.1')
+  await once(server, 'listening')
+
+  const [devices, codes, visits] = [openDevices(join(folder, 'devices.json')), createCodes(), createVisits()]
+  const room = (from: 'near' | 'anywhere') =>
+    phoneRequests({
+      ...{ from, devices, codes, visits, version: '1' },
+      saveKey: async (patch) => ({ status: 200, body: patch }),
+      server: { port: (server.address() as AddressInfo).port, token: () => 'companion' },
+    })
+  const doors = (['near', 'anywhere'] as const).map((from) => {
+    const path = join(folder, `${from}.sock`)
+    const door = createDoor(room(from), { path })
+    door.open()
+    return { door, path }
+  })
+  t.after(() => {
+    for (const { door } of doors) door.close()
+    server.close()
+    server.closeAllConnections()
+  })
+  const [near, anywhere] = doors.map(({ path }) => path)
+  const { device, token } = devices.add({ name: 'Phone', platform: 'ios' })
+  async function ask(socketPath: string | undefined, path: string, more: object = {}) {
+    const headers = { authorization: `Bearer ${token}`, cookie: 'c=d', ...more }
+    const asking = request({ socketPath, path, headers }).end()
+    const [answer] = (await once(asking, 'response')) as [IncomingMessage]
+    return answer
+  }
+
+  // Whoever breaks off leaves the door open.
+  const half = connect(near as string)
+  half.write('POST /api/pair HTTP/1.1\r\nhost: x\r\ncontent-length: 9\r\n\r\n{')
+  await once(half, 'connect')
+  half.destroy()
+  const { statusCode, headers } = await ask(near, '/api/bots?all=1')
+  assert.deepEqual([statusCode, headers['set-cookie']], [200, undefined])
+  assert.deepEqual(asked, [['/api/bots?all=1', 'companion', undefined]])
+  assert.equal((await ask(near, '/api/bots', { authorization: 'Bearer other' })).statusCode, 401)
+
+  const desktop = connect(near as string)
+  const wish = `authorization: Bearer ${token}\r\nconnection: upgrade\r\nupgrade: websocket`
+  desktop.write(`GET /vps-viewer/1 HTTP/1.1\r\nhost: x\r\n${wish}\r\n\r\n`)
+  let said = ''
+  for await (const part of desktop.setEncoding('utf8')) {
+    said += part
+    if (said.endsWith('companion')) break
+  }
+  assert.match(said, /^HTTP\/1\.1 101 /)
+
+  const listening = await ask(anywhere, '/api/events')
+  assert.deepEqual(visits.devices(), [device.id])
+  const cut = once(listening, 'error')
+  visits.end(device.id)
+  await cut
+  devices.change(device.id, { routes: 'local' })
+  assert.equal((await ask(anywhere, '/api/bots')).statusCode, 403)
+  assert.equal((await ask(near, '/api/bots')).statusCode, 200)
 })

@@ -6,6 +6,7 @@ import { openDevices } from './devices.ts'
 import { createDoor } from './door.ts'
 import { createKeyChanges } from './key-changes.ts'
 import { phoneRequests } from './phone-requests.ts'
+import { createVisits } from './visits.ts'
 
 const LOOPBACK = '127.0.0.1'
 
@@ -23,10 +24,10 @@ export function runCompanion({
   const codes = createCodes()
   const keyChanges = createKeyChanges(post)
   const tokens = { server: '', control: '' }
-  const connected = new Map<string, number>()
+  const visits = createVisits()
   const phones = (from: 'near' | 'anywhere') =>
     phoneRequests({
-      ...{ from, devices, codes, connected, saveKey: keyChanges.ask },
+      ...{ from, devices, codes, visits, saveKey: keyChanges.ask },
       server: { port: Number(env.KIV_PORT), token: () => tokens.server },
       version: env.KIV_APP_VERSION,
     })
@@ -36,8 +37,7 @@ export function runCompanion({
   const near = createDoor(phones('near'), { host: env.KIV_TEST_COMPANION_HOST || LOOPBACK, port })
   const control = createDoor(
     controlRoutes({
-      ...{ devices, codes, near, port },
-      connected: () => [...connected.keys()],
+      ...{ devices, codes, visits, near, port },
       token: () => tokens.control,
       routes: (env.KIV_COMPANION_ROUTES ?? '').split(','),
     }),

@@ -1,21 +1,30 @@
 import { readFileSync } from 'node:fs'
-import { request as ask, type IncomingMessage, type RequestListener, type ServerResponse } from 'node:http'
+import { request as ask, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http'
 import { hostname } from 'node:os'
 import { pipeline } from 'node:stream'
 import { answerJson, readBody, refuse } from './answers.ts'
 import type { Codes } from './codes.ts'
 import type { Device, Devices } from './devices.ts'
+import type { Room } from './door.ts'
 import type { KeyAnswer } from './key-changes.ts'
+import type { Visits } from './visits.ts'
 
 /** What goes on to this computer's server, and what comes back. No cookie passes, either way. */
 const THERE = ['accept', 'content-type', 'content-length', 'last-event-id', 'x-kiv-background']
 const BACK = ['content-type', 'content-length', 'content-disposition', 'cache-control']
-const PASSED_ON = /^\/(api|vps-viewer)\/|^\/\.well-known\/marlzelk\/environment$/
+const UPGRADES = [
+  ...['upgrade', 'connection'],
+  ...['key', 'version', 'protocol', 'extensions', 'accept'].map((name) => `sec-websocket-${name}`),
+]
+const PASSED_ON = /^\w+ \/((api|vps-viewer)\/|\.well-known\/marlzelk\/environment$)/
+const SHOWS_DESKTOPS = /^GET \/vps-viewer\//
+/** The app alone saves keys, and other settings can only be changed at the computer. */
+const CHANGES_SETTINGS = /^(PUT|PATCH) \/api\/config$/
 /** The page that is a phone to whoever tries this out. */
 const PAGE: Readonly<Record<string, readonly [file: string, type: string]>> = {
-  '/': ['phone.html', 'text/html; charset=utf-8'],
-  '/phone.js': ['phone.js', 'text/javascript; charset=utf-8'],
-  '/phone.css': ['phone.css', 'text/css; charset=utf-8'],
+  'GET /': ['phone.html', 'text/html; charset=utf-8'],
+  'GET /phone.js': ['phone.js', 'text/javascript; charset=utf-8'],
+  'GET /phone.css': ['phone.css', 'text/css; charset=utf-8'],
 }
 const POLICY = "default-src 'self'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'"
 
@@ -32,7 +41,7 @@ export function phoneRequests({
   from,
   devices,
   codes,
-  connected,
+  visits,
   saveKey,
   server,
   version,
@@ -41,61 +50,79 @@ export function phoneRequests({
   readonly from: 'near' | 'anywhere'
   readonly devices: Devices
   readonly codes: Codes
-  /** How many answers each device waits for, or listens to. */
-  readonly connected: Map<string, number>
+  readonly visits: Visits
   readonly saveKey: (patch: unknown) => Promise<KeyAnswer>
   readonly server: { readonly port: number; readonly token: () => string }
   readonly version: string | undefined
-}): RequestListener {
-  return async (request, response) => {
-    const { pathname } = new URL(request.url ?? '/', 'http://phone')
-    const route = `${request.method} ${pathname}`
-    if (route === 'GET /api/health') return answerJson(response, 200, { app: 'marlzelk', version })
-    if (route === 'POST /api/pair') return pair(request, response)
-    if (!PASSED_ON.test(pathname)) return sendPage(pathname, response)
+}): Room {
+  const routeOf = ({ method, url = '/' }: IncomingMessage) => `${method} ${new URL(url, 'http://phone').pathname}`
+  /** The device that asks, or why it may not. */
+  function identify({ headers }: IncomingMessage): Device | readonly [status: number, why: string] {
+    const device = devices.of(headers.authorization?.replace(/^Bearer /, '') ?? '')
+    if (!device) return [401, 'pair this device first']
+    const isKept = from === 'anywhere' && device.routes === 'local'
+    return isKept ? [403, 'this device may only come by the network at home'] : device
+  }
 
-    const device = devices.of(request.headers.authorization?.replace(/^Bearer /, '') ?? '')
-    if (!device) return refuse(response, 401, 'pair this device first')
-    if (from === 'anywhere' && device.routes === 'local')
-      return refuse(response, 403, 'this device may only come by the network at home')
-    count(device, response)
-    // Other settings can only be changed at the computer.
-    if (/^(PUT|PATCH) \/api\/config$/.test(route)) {
+  return {
+    async answer(request, response) {
+      const route = routeOf(request)
+      if (route === 'GET /api/health') return answerJson(response, 200, { app: 'marlzelk', version })
+      if (route === 'POST /api/pair') return pair(request, response)
+      if (!PASSED_ON.test(route)) return sendPage(route, response)
+
+      const device = identify(request)
+      if (!('id' in device)) return refuse(response, ...device)
+      visits.add(device, response)
+      if (!CHANGES_SETTINGS.test(route)) return passOn(request, response)
       const { status, body } = await saveKey(await readBody(request))
-      return answerJson(response, status, body)
-    }
-    passOn(request, response)
+      answerJson(response, status, body)
+    },
+
+    /** Other desktops that this computer's server shows. */
+    connect(request, socket) {
+      socket.on('error', () => socket.destroy())
+      const device = identify(request)
+      if (!SHOWS_DESKTOPS.test(routeOf(request)) || !('id' in device)) return void socket.destroy()
+      visits.add(device, socket)
+      const asking = askServer(request, only(UPGRADES, request.headers))
+      asking.on('upgrade', ({ headers }, there, first) => {
+        const lines = Object.entries(only(UPGRADES, headers)).map(([name, value]) => `${name}: ${value}\r\n`)
+        socket.write(`HTTP/1.1 101 Switching Protocols\r\n${lines.join('')}\r\n`)
+        socket.write(first)
+        pipeline(there, socket, there, () => {})
+      })
+      for (const end of ['error', 'response']) asking.on(end, () => socket.destroy())
+      socket.once('close', () => asking.destroy())
+      asking.end()
+    },
   }
 
   async function pair(request: IncomingMessage, response: ServerResponse) {
+    const { origin, host } = request.headers
+    // Any website could have the person's browser guess.
+    if (origin && URL.parse(origin)?.host !== host) return refuse(response, 403, 'not from another site')
     const given = await readBody(request)
     if (devices.unreadable) return refuse(response, 503, 'This computer can’t read which devices it knows.')
     if (!codes.redeem(given?.code)) return refuse(response, 403, 'This code is wrong or too old.')
     const { deviceName, platform } = { ...given }
     try {
-      const { device, token } = devices.add({
-        name: plain(deviceName, 'A phone'),
-        platform: plain(platform, 'unknown'),
-      })
+      const about = { name: plain(deviceName, 'A phone'), platform: plain(platform, 'unknown') }
+      const { device, token } = devices.add(about)
       answerJson(response, 200, { token, device: { id: device.id }, serverName: hostname() })
     } catch {
       refuse(response, 507, 'This computer can’t save who may come in.')
     }
   }
 
-  function count({ id }: Device, response: ServerResponse) {
-    connected.set(id, (connected.get(id) ?? 0) + 1)
-    response.once('close', () => {
-      const left = (connected.get(id) ?? 1) - 1
-      if (left) connected.set(id, left)
-      else connected.delete(id)
-    })
+  function askServer({ method, url: path }: IncomingMessage, more: OutgoingHttpHeaders) {
+    const headers = { ...more, 'x-marlzelk-companion': server.token() }
+    return ask({ host: '127.0.0.1', port: server.port, method, path, headers })
   }
 
   function passOn(request: IncomingMessage, response: ServerResponse) {
-    const headers = { ...only(THERE, request.headers), 'x-marlzelk-companion': server.token() }
-    const { method, url: path } = request
-    const asking = ask({ host: '127.0.0.1', port: server.port, method, path, headers }, (answer) => {
+    const asking = askServer(request, only(THERE, request.headers))
+    asking.on('response', (answer) => {
       response.writeHead(answer.statusCode ?? 502, only(BACK, answer.headers))
       response.flushHeaders()
       pipeline(answer, response, () => {})
@@ -109,8 +136,8 @@ export function phoneRequests({
   }
 }
 
-function sendPage(path: string, response: ServerResponse) {
-  const [file, type] = PAGE[path] ?? []
+function sendPage(route: string, response: ServerResponse) {
+  const [file, type] = PAGE[route] ?? []
   if (!file) return refuse(response, 404, 'there is no such thing here')
   response.writeHead(200, { 'content-type': type, 'content-security-policy': POLICY, 'cache-control': 'no-cache' })
   response.end(readFileSync(new URL(`page/${file}`, import.meta.url)))

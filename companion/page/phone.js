@@ -119,7 +119,8 @@ async function hearChanges(signal, draw) {
     try {
       const headers = { authorization: `Bearer ${localStorage.getItem(KEPT)}` }
       const { ok, body } = await fetch('/api/events', { headers, signal })
-      if (!ok) return
+      // One that was taken off asks for a code again.
+      if (!ok) return draw()
       await draw()
       for await (const part of body.pipeThrough(new TextDecoderStream())) if (part.trim()) await draw()
     } catch {

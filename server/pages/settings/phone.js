@@ -35,16 +35,25 @@ export default ({ fwb: { companion }, place }) => {
     if (found.error) throw new Error(sentence(found.error))
     return found
   }
+  const begin = async () => void told(await companion.start([]))
   async function openCode() {
     // While no phone is known, nothing runs for them.
-    told(await companion.start([]))
+    await begin()
     told(opened(await companion.pairing(true)))
   }
 
   function read(found) {
-    const { error, pairing, devices = [], devicesUnreadable, connectedDeviceIds = [], port } = found
+    const { enabled, error, pairing, devices = [], devicesUnreadable, connectedDeviceIds = [], port } = found
+    const on = isOn(found)
+    const hasEnded = on && !enabled && devices.length > 0
     return {
-      ...{ on: isOn(found), error, code: pairing?.code, port, devicesUnreadable },
+      ...{
+        on,
+        trouble: error ?? (hasEnded && 'what answers them has ended'),
+        code: pairing?.code,
+        port,
+        devicesUnreadable,
+      },
       devices: devices.map(({ id, name, lastSeenAt }) => ({
         ...{ id, name },
         about: connectedDeviceIds.includes(id) ? 'Here now' : `Last seen ${seen.format(lastSeenAt)}`,
@@ -52,12 +61,14 @@ export default ({ fwb: { companion }, place }) => {
     }
   }
 
-  function draw({ on, error, code, port, devices, devicesUnreadable }) {
+  function draw({ on, trouble, code, port, devices, devicesUnreadable }) {
     const known = devices.map(({ id, name, about }) =>
-      action(name, 'Remove', async () => void told(await companion.revoke(id)), { about }),
+      action(name, 'Remove', async () => source.tell(await companion.revoke(id)), { about }),
     )
     return [
-      on && error && group(undefined, undefined, fact('Phones can’t come now', sentence(error))),
+      on &&
+        trouble &&
+        group(undefined, undefined, action('Phones can’t come now', 'Try again', begin, { about: sentence(trouble) })),
       on && group('Pair a phone', 'It talks with your bots here until you remove it.', ...pairing(code, port)),
       known.length > 0 && group('Your phones', undefined, ...known),
       devicesUnreadable && group('Your phones', undefined, fact('Their list can’t be read')),
