@@ -36,7 +36,7 @@ export const inBrowser = (begin, about = 'Your browser opens and asks you there.
   action('Sign in', 'Open my browser', begin, { about, main: true })
 
 /** Signing in by a code that the service mails. The field for it comes once one is on its way. */
-export function byMail({ start, verify, email }) {
+export function byMail({ name = 'Or by e-mail', start, verify, email }) {
   const step = h('div', { class: 'live' })
   const code = (to) => [
     entry(
@@ -55,7 +55,7 @@ export function byMail({ start, verify, email }) {
       step.querySelector('input').focus()
     }
     step.replaceChildren(
-      entry('Or by e-mail', 'Send a code', send, {
+      entry(name, 'Send a code', send, {
         email: { label: 'Your e-mail address', type: 'email', value: email },
       }),
     )

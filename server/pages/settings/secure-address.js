@@ -1,0 +1,64 @@
+import { action, fact, group, live, looked } from '../shared/controls.js'
+import { byMail } from '../shared/sign-in.js'
+
+const STATES = { connecting: 'Being set up', error: 'Doesn’t work now' }
+
+/** By which phones reach this computer on any network, and the account that it comes with. */
+export function secureAddress({ companion, companionAccount }) {
+  const source = looked(companionAccount.state, () => now)
+  const now = live(source, read, draw)
+  let mail
+  let isTyping = false
+  let last
+
+  function signIn() {
+    let email
+    return byMail({
+      name: 'Sign in by e-mail',
+      async start(to) {
+        email = to
+        isTyping = true
+        await companionAccount.requestCode(to)
+        return { outcome: 'sent' }
+      },
+      async verify(code) {
+        await companionAccount.verifyCode(email, code)
+        isTyping = false
+        await companion.start([])
+        source.tell(await companionAccount.prepare())
+        return { outcome: 'signed-in' }
+      },
+    })
+  }
+
+  function read({ status, email, endpoint, message, paused, problem }) {
+    // What somebody fills in stays where it is, and says itself what is wrong.
+    if (!isTyping) last = { status, email, endpoint, message, paused, problem }
+    return last
+  }
+
+  function draw({ status, email, endpoint, message, paused, problem }) {
+    const after = (run) => async () => source.tell(await run())
+    const signOut = action('Sign out', 'Sign out', after(companionAccount.signOut))
+    if (status === 'signed-out' || problem === 'sign_in') {
+      mail ??= signIn()
+      return [message && fact(message), problem !== 'unconfigured' && mail, email && signOut]
+    }
+    mail = undefined
+    const none = paused ? 'Given back: no phone came for a month' : 'Comes with the next phone that you pair'
+    return [
+      fact('Signed in', email),
+      fact('Its address', STATES[status] ?? endpoint ?? none, message),
+      status === 'error' && action('Try now', 'Try again', after(companionAccount.retry)),
+      signOut,
+    ]
+  }
+
+  return group('From any network', 'With a secure address, your phones find this computer wherever they are.', now)
+}
+
+/** The address may have been given back since the last phone was paired. */
+export async function readyAddress({ companion, companionAccount }) {
+  const { routes } = await companion.state()
+  if (routes.https.on) await companionAccount.prepare()
+}
