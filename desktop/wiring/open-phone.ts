@@ -151,6 +151,10 @@ export function openPhone({
       olderPhones.serverStarted()
       return Promise.all([share.apply(), link.serverReady()])
     },
+    close() {
+      secureAddress.account.dispose()
+      return link.close()
+    },
     /** The organization said something else. The ways in stay as they are, for when it allows them again. */
     async policyChanged() {
       if (mayBeReached() === couldBeReached) return

@@ -36,7 +36,7 @@ export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
     },
     serverReady: () => opened()?.serverReady(),
     policyChanged: () => opened()?.policyChanged(),
-    stop: { name: 'phone link', run: async () => (await opening())?.link.close(), limitMs: STOP_MS },
+    stop: { name: 'phone link', run: async () => (await opening())?.close(), limitMs: STOP_MS },
     /** The server that Tailscale answers for is gone. */
     lastStage: () => void opened()?.share.stop(),
   }

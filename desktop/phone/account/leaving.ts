@@ -9,9 +9,12 @@ export function createLeaving(core: AccountCore) {
 
   /** Access from outside ends at once, whether or not the control plane can be told. It hears of it again later, if not. */
   async function leave() {
-    await updateCredentials((document) => withFlags(document, { signingOut: true }))
-    core.installationChanged()
-    await connector.stop()
+    try {
+      await updateCredentials((document) => withFlags(document, { signingOut: true }))
+    } finally {
+      core.installationChanged()
+      await connector.stop()
+    }
     const { accountToken = '', installationId = '', installationCredential = '' } = core.account() ?? {}
     await succeeds(client.deleteEndpoint(installationCredential))
     await succeeds(client.revokeInstallation(accountToken, installationId))
