@@ -1,4 +1,5 @@
 import { action, fact, group, live, looked, toggle } from '../shared/controls.js'
+import { readyAddress, secureAddress } from './secure-address.js'
 
 /** Somebody holds a phone and waits for it to be in. */
 const LOOK_MS = 2_000
@@ -9,7 +10,8 @@ const isOn = ({ routes }) => Object.values(routes).some(({ on }) => on)
 const seen = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** The person's phones: whether they reach this computer, the code that lets one in, and those that are in. */
-export default ({ fwb: { companion }, place }) => {
+export default ({ fwb, place }) => {
+  const { companion } = fwb
   /** The code that this page shows. It ends when the person goes elsewhere. */
   let shown
   const source = looked(state, () => now, { everyMs: LOOK_MS, left: close })
@@ -40,6 +42,8 @@ export default ({ fwb: { companion }, place }) => {
     // While no phone is known, nothing runs for them.
     await begin()
     told(opened(await companion.pairing(true)))
+    // Nobody at home waits for it.
+    void readyAddress(fwb).catch(() => {})
   }
 
   function read(found) {
@@ -65,6 +69,8 @@ export default ({ fwb: { companion }, place }) => {
     const known = devices.map(({ id, name, about }) =>
       action(name, 'Remove', async () => source.tell(await companion.revoke(id)), { about }),
     )
+    // The secure address turns it on as well.
+    power.querySelector('input').checked = on
     return [
       on &&
         trouble &&
@@ -85,18 +91,12 @@ export default ({ fwb: { companion }, place }) => {
   }
 
   const change = async (on) => isOn(told(await (on ? companion.start(['wifi']) : companion.stop())))
-  return [
-    group(
-      undefined,
-      undefined,
-      toggle('Phones reach this computer', {
-        about: 'At home, over your own network. While this is off, nothing here listens for them.',
-        read: async () => isOn(await companion.state()),
-        change,
-      }),
-    ),
-    now,
-  ]
+  const power = toggle('Phones reach this computer', {
+    about: 'At home, over your own network. While this is off, nothing here listens for them.',
+    read: async () => isOn(await companion.state()),
+    change,
+  })
+  return [group(undefined, undefined, power), now, secureAddress(fwb)]
 }
 
 const sentence = (text) => `${text[0].toUpperCase()}${text.slice(1)}`

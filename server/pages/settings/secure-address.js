@@ -11,10 +11,9 @@ export function secureAddress({ companion, companionAccount }) {
   let isTyping = false
   let last
 
-  function signIn() {
-    let email
+  function signIn(email) {
     return byMail({
-      name: 'Sign in by e-mail',
+      ...{ name: 'Sign in by e-mail', email },
       async start(to) {
         email = to
         isTyping = true
@@ -41,7 +40,7 @@ export function secureAddress({ companion, companionAccount }) {
     const after = (run) => async () => source.tell(await run())
     const signOut = action('Sign out', 'Sign out', after(companionAccount.signOut))
     if (status === 'signed-out' || problem === 'sign_in') {
-      mail ??= signIn()
+      mail ??= signIn(email)
       return [message && fact(message), problem !== 'unconfigured' && mail, email && signOut]
     }
     mail = undefined
