@@ -66,6 +66,8 @@ const stateForm = v.object({
     v.looseObject({
       /** Its own access has ended. */
       ended: v.optional(v.boolean()),
+      /** Of a package, by the name of its file: it is off, or a byte of it changes on the way. */
+      packages: v.optional(v.record(v.string(), v.picklist(['off', 'changed']))),
     }),
     {},
   ),

@@ -50,6 +50,7 @@ export function wireAreas(given: {
   const thisComputer = wireThisComputer({
     ...ground,
     phone: () => phone,
+    organization: () => organization,
     isAlwaysOn,
     mainWindow: () => mainWindow,
     account: () => account.client(),

@@ -143,6 +143,8 @@ export function wireGround({
     isCutOff,
     /** This computer's usual data folder. */
     defaultDir,
+    /** The organization's packages, whichever folder the server runs on. */
+    packagesDir: join(defaultDir, 'org-library'),
     freeFromOther: createFreeFromOther({ desk, defaultDir, t }),
     lease,
     /** What is never shared or lent. */

@@ -63,6 +63,9 @@ interface Needs {
   readonly viewers: () => PrivateReceiver & { attach(child: Child): void }
   /** Hears where the person's other computers can open the server. */
   readonly phone: () => PrivateReceiver
+  /** Hears what became of the organization's packages. */
+  readonly organization: () => PrivateReceiver
+  readonly packagesDir: string
   /** Knows what the person's sign-in includes. */
   readonly account: () => CloudAccountClient | undefined
   readonly computerDriver: () => CuaConnection | undefined
@@ -113,12 +116,16 @@ export function wireLocalServer(needs: Needs) {
     receive: (child: Child, message: unknown) => viewers().receive(child, message),
     run: (child: Child) => viewers().attach(child),
   }
+  const packages: PrivateReceiver = {
+    name: 'organization’s packages',
+    receive: (child, message) => needs.organization().receive(child, message),
+  }
   const tailnetShare: PrivateReceiver = {
     name: 'tailnet share',
     receive: (child, message) => needs.phone().receive(child, message),
   }
   const receivers: PrivateReceiver[] = [
-    ...[browsers, approvals, organization],
+    ...[browsers, approvals, organization, packages],
     ...credentials.receivers,
     ...[secrets, tailnetShare],
   ]
@@ -146,6 +153,7 @@ export function wireLocalServer(needs: Needs) {
         KIV_RESOURCES_PATH: resources,
         KIV_SKILLS_DIR: `${resources}/skills`,
         KIV_EVOLVABLE_DIR: `${resources}/evolvable`,
+        KIV_ORG_LIBRARY: needs.packagesDir,
       }),
     },
     { name: 'port', give: ({ port }) => ({ KIV_PORT: String(port) }) },

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import type { Child } from '../../platform/children.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
 import { realClock, wait } from '../ground/clock.ts'
 import { onFirstUse } from '../ground/first-use.ts'
@@ -57,7 +58,7 @@ export function wireOrganization({
   async function client(): Promise<PortalClient> {
     if (!isAllowed())
       throw new Error('Organization sign-in requires the installed desktop app running on this computer.')
-    return open()
+    return (await open()).client
   }
   for (const [verb, run] of Object.entries(CHANNELS)) {
     const channel = `organization:${verb}`
@@ -116,6 +117,7 @@ export function wireOrganization({
     })
 
   return {
+    name: 'organization',
     /** Restores the saved sign-in. Nothing waits for it. */
     start() {
       if (hasSaved()) void open().catch((error) => log(`organization: ${reasonOf(error)}`))
@@ -125,24 +127,32 @@ export function wireOrganization({
     /** For the link and the menu. Answers whether it led to the settings. */
     openSettings: () => told(entry.request),
     /** A server that is ready has yet to hear of the organization. */
-    serverReady: () => void opened()?.refresh(),
+    serverReady() {
+      void opened()?.packages.runtimeReady()
+      void opened()?.client.refresh()
+    },
+    /** Of the server, which says what became of the packages. */
+    receive: (child: Child, message: unknown) => opened()?.packages.receive(child, message) === true,
     /** Its word on others reaching this computer, as far as it is known now. */
     remotePolicy(): RemotePolicy {
-      const client = opened()
+      const client = opened()?.client
       const policy = client?.policy()
       const forbiddenBy = policy?.remoteAccess === false ? policy.organizationName : undefined
       return { isKnown: client ? client.policyKnown() : !hasSaved(), forbiddenBy }
     },
     /** Settles once that is known, or can't be for now. */
     async whenRestored(): Promise<void> {
-      if (hasSaved()) await (await open()).whenRestored()
+      if (hasSaved()) await (await open()).client.whenRestored()
     },
-    close: () => opened()?.close(),
+    close() {
+      opened()?.packages.close()
+      opened()?.client.close()
+    },
     stops: [
-      { name: 'organization sign-in', run: async () => (await opening())?.removal() },
+      { name: 'organization sign-in', run: async () => (await opening())?.client.removal() },
       {
         name: 'organization sign-out',
-        run: async () => (await opening())?.revocation(),
+        run: async () => (await opening())?.client.revocation(),
         limitMs: REVOCATION_WAIT_MS,
       },
     ],

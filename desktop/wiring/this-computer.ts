@@ -15,6 +15,7 @@ export function wireThisComputer({
   account: () => CloudAccountClient | undefined
   viewers: Parameters<typeof wireLocalServer>[0]['viewers']
   phone: Parameters<typeof wireLocalServer>[0]['phone']
+  organization: Parameters<typeof wireLocalServer>[0]['organization']
   /** How to reach the driver that sees and drives this screen. */
   computerDriver: () => CuaConnection | undefined
   isAlwaysOn: () => boolean

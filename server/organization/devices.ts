@@ -19,6 +19,13 @@ export interface Device {
   /** What it said of itself last. */
   readonly appVersion?: string | undefined
   readonly policyVersion?: number | undefined
+  /** What became of the packages there. */
+  readonly packages?: readonly {
+    readonly packageId: string
+    readonly release: string
+    readonly state: string
+    readonly reason?: string | undefined
+  }[]
 }
 
 const LASTS_MS = 30 * 86_400_000
@@ -48,7 +55,7 @@ export function openDevices({ store, clock, random }: { store: Store; clock: Clo
       return { token, device: devices.put({ id: random.id(), email, name, platform, expiresAt, ...tokens }) }
     },
     /** It said how it is. Asked to, its sign-in lasts as long again. */
-    reported(id: string, about: Pick<Device, 'appVersion' | 'policyVersion'>, { renews = false } = {}) {
+    reported(id: string, about: Pick<Device, 'appVersion' | 'policyVersion' | 'packages'>, { renews = false } = {}) {
       return devices.change(id, { ...about, ...(renews && { expiresAt: clock.now() + LASTS_MS }) })
     },
     revoke: (id: string) => devices.change(id, { revokedAt: clock.now() }),

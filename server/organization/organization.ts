@@ -6,6 +6,7 @@ import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused
 import type { Random } from '../random.ts'
 import { openStore } from '../workspace/store.ts'
 import { type Devices, openDevices } from './devices.ts'
+import { openPackages, type Packages } from './packages.ts'
 
 export interface OrganizationNeeds {
   /** Keeps the computers that are signed in. */
@@ -21,6 +22,7 @@ export interface OrganizationNeeds {
 export interface Organization extends OrganizationNeeds {
   readonly id: string
   readonly devices: Devices
+  readonly packages: Packages
 }
 
 export async function openOrganization({ restart, ...needs }: OrganizationNeeds & { restart(): void }) {
@@ -29,7 +31,8 @@ export async function openOrganization({ restart, ...needs }: OrganizationNeeds 
   const devices = openDevices({ ...needs, store })
   const self = store.records<{ readonly id: string; readonly organization: string }>('self')
   const { organization: id } = self.get('self') ?? self.put({ id: 'self', organization: random.id() })
-  const rows = await rowsIn<Organization>(new URL('rows/', import.meta.url), { ...needs, id, devices })
+  const packages = openPackages({ ...needs, store, id })
+  const rows = await rowsIn<Organization>(new URL('rows/', import.meta.url), { ...needs, id, devices, packages })
   return {
     handle: createHandler({ rows, identify, control, clock, restart }),
     devices,

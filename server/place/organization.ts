@@ -3,6 +3,7 @@ import * as v from 'valibot'
 import { cleaner } from '../../desktop/ground/forms.ts'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import type { Deed } from './deeds.ts'
+import { libraryForm, type Packages } from './packages.ts'
 
 const provider = v.object({ id: v.string(), configured: v.boolean(), models: v.array(v.string()) })
 const connectionForm = v.object({
@@ -28,6 +29,7 @@ const messageForm = v.variant('type', [
   }),
   v.object({ type: v.literal('marlzelk:managed-desktop-policy'), requestId, policy: v.nullable(policyForm) }),
   v.object({ type: v.literal('marlzelk:managed-desktop-identity'), requestId }),
+  v.object({ type: v.literal('marlzelk:managed-library'), requestId, library: v.nullable(libraryForm) }),
 ])
 const read = cleaner(messageForm)
 const answerForm = v.object({ text: v.string() })
@@ -35,10 +37,12 @@ const answerForm = v.object({ text: v.string() })
 /** What the person's organization gives to the bots on this computer, and asks of them, as the desktop told it last. */
 export function createOrganization({
   dataDir,
+  packages,
   now,
   fetch,
 }: {
   dataDir: string
+  packages: Packages
   now(): number
   fetch: typeof globalThis.fetch
 }) {
@@ -64,9 +68,13 @@ export function createOrganization({
       if ('connection' in news) {
         token = news.connection?.token
         keep({ connection: news.connection && v.parse(connectionForm, news.connection) })
-      } else if ('policy' in news) keep({ policy: news.policy })
+        // It comes every minute, and what was missing of the packages may be there by now.
+        packages.install()
+      } else if ('library' in news) packages.publish(news.library)
+      else if ('policy' in news) keep({ policy: news.policy })
       return { type: 'marlzelk:managed-desktop-result', requestId: news.requestId, ok: true }
     },
+    packages,
     /** Whether the bots here may use its models alone. */
     alone: () => live(told.policy)?.companyModelsOnly === true,
     /** What the person may know of its rules. */

@@ -1,5 +1,6 @@
 import { appendFileSync } from 'node:fs'
 import { hostname } from 'node:os'
+import { join } from 'node:path'
 import type { Clock } from '../clock.ts'
 import type { Control } from '../control.ts'
 import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../http.ts'
@@ -25,6 +26,7 @@ import { createLentComputers } from './lent-computers.ts'
 import { lentDeeds } from './lent-deeds.ts'
 import { createOrganization } from './organization.ts'
 import type { Owner } from './owner.ts'
+import { createPackages } from './packages.ts'
 import { createPower } from './power.ts'
 import { routineDeeds } from './routine-deeds.ts'
 import type { Screen } from './screen.ts'
@@ -170,7 +172,14 @@ function furnish(needs: PlaceNeeds) {
   const browsers =
     toDesktop &&
     createBotsBrowsers({ dataDir, ownPort, send: toDesktop, changed: browserChanged, record: control.record, clock })
-  const organization = needs.kind === 'computer' ? createOrganization({ dataDir, now: clock.now, fetch }) : undefined
+  const packages = createPackages({
+    folder: environment?.KIV_ORG_LIBRARY ?? join(dataDir, 'org-library'),
+    workspace,
+    rests: () => stop.on() || homeLease.rests(),
+    tell: (message) => toDesktop?.(message),
+  })
+  const organization =
+    needs.kind === 'computer' ? createOrganization({ dataDir, packages, now: clock.now, fetch }) : undefined
   const turns = createTurns({
     workspace,
     clock,

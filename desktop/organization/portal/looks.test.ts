@@ -156,3 +156,39 @@ test('of its looks, only small pictures that are whole count', async () => {
   }
   assert.doesNotMatch(JSON.stringify([told, file.record]), /base64/)
 })
+
+test('packages come with a sign-in at a portal that has some, and go with it', async () => {
+  const { client, clock, packages, asked, answers, session, config } = createMadeUpPortal({ saved: grant })
+  const pointer = { version: 1, digest: 'd'.repeat(64) }
+  session.library = pointer
+  answers['GET /api/public/config'] = ends.page
+  await client.start()
+  const { portalOrigin, organizationId, deviceId } = grant
+  const identity = { portalOrigin, organizationId, deviceId }
+  const news = (capable: boolean | undefined, given?: object) => [
+    ['synchronized', { identity, capable, pointer: given, generation: 0 }],
+  ]
+  // Not known isn't no.
+  await clock.pass(0)
+  assert.deepEqual(packages.splice(0).slice(1), news(undefined))
+  answers['GET /api/public/config'] = undefined
+  config.capabilities = { library: 1 }
+  await clock.pass(540_000)
+  assert.equal(asked.filter((one) => one.endsWith('config')).length, 2)
+  packages.length = 0
+  await clock.pass(60_000)
+  assert.deepEqual(packages.splice(0), news(true, pointer))
+
+  const route = `/api/desktop/library/blobs/${pointer.digest}`
+  answers[`GET ${route}`] = () => new Response('bytes')
+  assert.equal(Buffer.from(await client.fetchPackageBytes(route, 5, { generation: 0 })).toString(), 'bytes')
+  await assert.rejects(client.fetchPackageBytes(route, 4, { generation: 0 }), /too large/)
+  answers[`GET ${route}`] = () => new Response('busy', { status: 429, headers: { 'retry-after': '120' } })
+  await assert.rejects(client.fetchPackageBytes(route, 5, { generation: 0 }), { status: 429, retryAfter: 120 })
+  await assert.rejects(client.fetchPackageBytes(LOOK, 5, { generation: 0 }), /Unsupported/)
+
+  answers[LOOK] = ends.refusal(401, 'invalid_token')
+  await client.refresh()
+  await client.disconnect()
+  assert.deepEqual(packages, [['clear'], ['clear']])
+})

@@ -33,7 +33,10 @@ const ENDS: {
 }
 
 /** Looks at the portal again and again: what the organization gives and asks of this computer follows from its answer alone. */
-export function createLooks(core: PortalCore, { renew, replace, tellPolicy }: Renewal) {
+export function createLooks(
+  core: PortalCore,
+  { renew, replace, tellPolicy, followPackages }: Renewal & { followPackages(turn: Turn): Promise<unknown> },
+) {
   const { clock, timer, requests } = core
   let underWay: { readonly turn: Turn; readonly look: Promise<PortalState> } | undefined
 
@@ -64,7 +67,7 @@ export function createLooks(core: PortalCore, { renew, replace, tellPolicy }: Re
     const left = (core.grant()?.expiresAt ?? 0) - clock.now()
     if (looksAgain) timer.set(Math.max(SOONEST_MS, Math.min(EVERY_MS, left)), refresh)
     const state = core.publish(core.view(shows, ...(says ? [says] : []), ...also))
-    if (end === 'connected') void succeeds(tellPolicy(turn))
+    if (end === 'connected') for (const tell of [tellPolicy, followPackages]) void succeeds(tell(turn))
     return state
   }
 
@@ -105,6 +108,7 @@ export function createLooks(core: PortalCore, { renew, replace, tellPolicy }: Re
       connection,
       branding: readBranding(session.branding),
       cloudBackups: Boolean(session.cloudBackups),
+      packages: session.library,
     })
   }
 
@@ -124,6 +128,7 @@ export function createLooks(core: PortalCore, { renew, replace, tellPolicy }: Re
   async function endAccess(): Promise<readonly TextCode[]> {
     core.setCompany(undefined)
     core.setLifted(true)
+    void core.packages.clear()
     const grant = core.grant()
     if (grant) await core.tell.identity(identityOf(grant))
     await core.tell.noPolicy()

@@ -51,6 +51,8 @@ export function createMadeUpPortal({ saved = null as unknown } = {}) {
   const pages: string[] = []
   /** All that the bots' server was told, as "connection …", with the portal's requests in between. */
   const told: string[] = []
+  /** What happened to the organization's packages. */
+  const packages: [what: string, given?: object][] = []
   const company = { id: ID, name: 'Acme' }
   const device = { id: ID, organizationId: ID, email: grant.email }
   const session = {
@@ -96,6 +98,11 @@ export function createMadeUpPortal({ saved = null as unknown } = {}) {
       read: () => file.read(),
       write: (next) => file.write(next),
     },
+    packages: {
+      restore: async (grant) => void packages.push(['restore', grant]),
+      synchronized: async (now) => void packages.push(['synchronized', now]),
+      clear: async () => void packages.push(['clear']),
+    },
     runtime: { connection: tell('connection'), policy: tell('policy'), identity: tell('identity') },
     openBrowser: async (url) => void pages.push(url),
     platform: 'linux',
@@ -112,7 +119,7 @@ export function createMadeUpPortal({ saved = null as unknown } = {}) {
     clock,
     onState: (state) => states.push(state),
   })
-  return { client, clock, states, asked, requests, pages, told, answers, file, server, session, config }
+  return { client, clock, states, asked, requests, pages, told, packages, answers, file, server, session, config }
 }
 
 /** The words of states, such as "signed-out removed". */

@@ -2,7 +2,9 @@ import { type Clock, dayClock } from '../../ground/clock.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import { createEnrolment } from './enrolment.ts'
 import { createLooks } from './looks.ts'
-import { createPortalCore, type GrantStore, type Runtime } from './portal-core.ts'
+import { createPackagesLook } from './packages-look.ts'
+import { createPortalConfig } from './portal-config.ts'
+import { createPortalCore, type GrantStore, type Packages, type Runtime } from './portal-core.ts'
 import { createPortalRequests } from './portal-requests.ts'
 import type { PortalState } from './portal-state.ts'
 import { createRenewal } from './renewal.ts'
@@ -21,6 +23,7 @@ interface Options {
   readonly fetch: Fetch
   readonly clock?: Clock
   readonly onState?: (state: PortalState) => void
+  readonly packages: Packages
 }
 
 /** This computer's sign-in with the person's organization. Made, it reads and asks nothing. */
@@ -34,9 +37,14 @@ export function createPortalClient({
   fetch,
   clock = dayClock,
   onState = () => {},
+  packages,
 }: Options) {
-  const core = createPortalCore({ clock, requests: createPortalRequests(fetch), runtime, onState })
-  const { refresh } = createLooks(core, createRenewal(core, { store, platform, appVersion }))
+  const core = createPortalCore({ clock, packages, requests: createPortalRequests(fetch), runtime, onState })
+  const config = createPortalConfig(core)
+  const { refresh } = createLooks(core, {
+    ...createRenewal(core, { config, store, platform, appVersion }),
+    followPackages: createPackagesLook(core, config),
+  })
   const signingOut = createSigningOut(core, store)
   const { start, whenRestored } = createRestoring(core, { store, refresh })
   const device = { deviceName, platform }

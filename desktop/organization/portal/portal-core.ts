@@ -2,6 +2,7 @@ import type { Clock } from '../../ground/clock.ts'
 import { withoutMissing } from '../../ground/forms.ts'
 import { createOneTimer } from '../../ground/one-timer.ts'
 import type { ORGANIZATION_ENDED } from '../../ground/token-forms.ts'
+import type { PackageLibrary } from '../packages/library.ts'
 import type { Branding } from './branding.ts'
 import type { SavedPolicy } from './policy.ts'
 import type { PortalRequests } from './portal-requests.ts'
@@ -48,6 +49,8 @@ export interface Company {
   readonly connection: Connection
   readonly branding: Branding
   readonly cloudBackups: boolean
+  /** Which packages it has now, as it says so. */
+  readonly packages: unknown
 }
 
 /** From one reset to the next: what began in one turn changes nothing in another. */
@@ -67,15 +70,19 @@ export interface Runtime {
   identity(identity: Identity): Promise<unknown>
 }
 
+/** What the organization publishes, which comes and goes with the sign-in. */
+export type Packages = Pick<PackageLibrary, 'restore' | 'synchronized' | 'clear'>
+
 interface Needs {
   readonly clock: Clock
+  readonly packages: Packages
   readonly requests: PortalRequests
   readonly runtime: Runtime
   readonly onState: (state: PortalState) => void
 }
 
 /** What all that a sign-in with an organization can do has in common: its turn, its state, and the ways to portal and server. */
-export function createPortalCore({ clock, requests, runtime, onState }: Needs) {
+export function createPortalCore({ clock, packages, requests, runtime, onState }: Needs) {
   const timer = createOneTimer(clock)
   const closing = Promise.withResolvers<void>()
   let state: PortalState = { status: 'signed-out' }
@@ -133,6 +140,7 @@ export function createPortalCore({ clock, requests, runtime, onState }: Needs) {
   return {
     clock,
     timer,
+    packages,
     requests,
     view,
     state: (): PortalState => structuredClone(state),

@@ -12,6 +12,7 @@ const MESSAGES = {
   connection: { type: 'marlzelk:managed-desktop', needed: true },
   policy: { type: 'marlzelk:managed-desktop-policy', needed: false },
   identity: { type: 'marlzelk:managed-desktop-identity', needed: false },
+  library: { type: 'marlzelk:managed-library', needed: true },
 } as const
 export type OrganizationMessage = keyof typeof MESSAGES
 

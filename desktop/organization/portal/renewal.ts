@@ -1,9 +1,10 @@
 import { isWithin } from '../../ground/clock.ts'
 import { succeeds } from '../../ground/steps.ts'
+import type { PortalConfig } from './portal-config.ts'
 import type { GrantStore, PortalCore, Turn } from './portal-core.ts'
 import { organizationEnded } from './portal-requests.ts'
 import type { Grant } from './saved-grant.ts'
-import { readConfig, readRenewal } from './session-answers.ts'
+import { readRenewal } from './session-answers.ts'
 
 /** A sign-in that ends sooner is made longer. */
 const SOON_MS = 7 * 86_400_000
@@ -12,11 +13,15 @@ const RETRY_MS = 3_600_000
 /** Keeps a sign-in from running out, and the portal informed of what this computer applies. */
 export function createRenewal(
   core: PortalCore,
-  { store, platform, appVersion }: { store: GrantStore; platform: string; appVersion: string | undefined },
+  {
+    config,
+    store,
+    platform,
+    appVersion,
+  }: { config: PortalConfig; store: GrantStore; platform: string; appVersion: string | undefined },
 ) {
   const { clock, requests } = core
   let asked: { readonly deviceId: string; readonly at: number } | undefined
-  let renews = false
   let toldVersion: number | undefined
 
   const isDue = ({ deviceId, expiresAt }: Grant) =>
@@ -47,9 +52,8 @@ export function createRenewal(
       const isStale = () => !turn.current() || core.grant() !== grant
       asked = { deviceId: grant.deviceId, at: clock.now() }
       try {
-        const { signal } = turn
-        renews = readConfig(await requests.json(grant.portalOrigin, '/api/public/config', { signal })).renews
-        if (isStale() || !renews) return
+        await config.ask(grant, turn)
+        if (isStale() || !config.of(grant)?.renews) return
         const answer = readRenewal(grant, await post('/api/desktop/session/renew', grant, turn))
         if (isStale() || !answer) return
         toldVersion = grant.policy?.version
@@ -66,7 +70,7 @@ export function createRenewal(
     async tellPolicy(turn: Turn): Promise<void> {
       const grant = core.grant()
       const version = grant?.policy?.version
-      if (!grant || !renews || version === undefined || version === toldVersion) return
+      if (!grant || !config.of(grant)?.renews || version === undefined || version === toldVersion) return
       await post('/api/desktop/heartbeat', grant, turn)
       if (core.grant() === grant) toldVersion = version
     },

@@ -1,3 +1,4 @@
+import { libraryRoute } from '../packages/forms.ts'
 import type { PortalCore, Turn } from './portal-core.ts'
 import type { Grant } from './saved-grant.ts'
 
@@ -33,6 +34,29 @@ export function createRequestsInItsName(core: PortalCore) {
   return {
     /** Another one as soon as somebody signs in or out. */
     generation: () => core.turn().number,
+
+    /** Answers the bytes of a package, or of what lists them. Whoever asked checks them. */
+    async fetchPackageBytes(
+      route: string,
+      maxBytes: number,
+      { generation, body }: { readonly generation: number | undefined; readonly body?: object },
+    ): Promise<Uint8Array> {
+      const limits = libraryRoute(route)
+      if (!limits) throw new Error('Unsupported organization library operation.')
+      if (body && Buffer.byteLength(JSON.stringify(body)) > (limits.bodyMaxBytes ?? 0))
+        throw new Error('The organization library report is too large.')
+      const words = {
+        changed: 'Your organization connection changed.',
+        nobody: 'Reconnect your organization before using its library.',
+      }
+      const { method, timeoutMs } = limits
+      return inItsName(words, generation, ({ portalOrigin, token }, { signal }) =>
+        core.requests.bytes(portalOrigin, route, {
+          ...{ method, body, token, timeoutMs, signal },
+          maxBytes: Math.min(maxBytes, limits.maxBytes),
+        }),
+      )
+    },
 
     /** Answers the portal's JSON. */
     async requestBackup(route: string, { method, body, signal, generation }: BackupRequest = {}): Promise<unknown> {

@@ -7,12 +7,13 @@ const locked = () => Promise.reject(new Error('locked'))
 const saved = { ...grant, policy: { ...policy, organizationName: 'Acme' } }
 
 test('the saved sign-in is there at once, and its rules before anything goes to the network', async () => {
-  const { client, told, answers, asked, session } = createMadeUpPortal({ saved })
+  const { client, told, answers, asked, session, config, packages } = createMadeUpPortal({ saved })
   session.policy = policy
   assert.equal(client.policyKnown(), false)
   answers['GET /api/public/config'] = () => {
     told.push('network')
-    return ends.page()
+    assert.equal(packages.shift()?.[0], 'restore')
+    return Response.json(config)
   }
   await client.start()
   await client.whenRestored()

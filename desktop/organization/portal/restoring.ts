@@ -35,6 +35,7 @@ export function createRestoring(
     core.become(grant ? { at: 'held', grant } : { at: 'none' })
     // Before anything goes to the network: the bots' server is held to it at once.
     if (grant?.policy) await core.tell.policy()
+    if (grant) await core.packages.restore(grant)
     restored.resolve()
     if (!grant) return core.state().status === 'unavailable' ? core.publish(core.view('signed-out')) : core.state()
     await core.tell.identity(identityOf(grant))

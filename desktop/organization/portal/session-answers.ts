@@ -39,6 +39,7 @@ export const readSession = (grant: Grant, answer: unknown) =>
       policy: v.optional(v.unknown()),
       branding: v.optional(v.unknown()),
       cloudBackups: v.optional(v.unknown()),
+      library: v.optional(v.unknown()),
     }),
   )(answer)
 export type Session = NonNullable<ReturnType<typeof readSession>>

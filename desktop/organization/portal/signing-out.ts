@@ -6,7 +6,9 @@ import { type Grant, identityOf } from './saved-grant.ts'
 
 /** Ends the sign-in here, at the portal and for the bots. Whatever of it fails, the person hears what is left to do. */
 export function createSigningOut(core: PortalCore, store: GrantStore) {
-  let ending: { readonly removed: Promise<boolean>; readonly revoked: Promise<boolean> } | undefined
+  let ending:
+    | { readonly removed: Promise<boolean>; readonly revoked: Promise<boolean>; readonly cleared: Promise<void> }
+    | undefined
 
   function disconnect(): Promise<PortalState> {
     const signIn = core.signIn()
@@ -21,6 +23,7 @@ export function createSigningOut(core: PortalCore, store: GrantStore) {
       removed: then(() => store.write(null)),
       // Of one that nobody could read, the portal can't be told.
       revoked: ended ? then(() => revoke(ended)) : Promise.resolve(signIn.at !== 'unread'),
+      cleared: core.packages.clear(),
     }
     const stopped = then(() => Promise.all([core.connect(null), core.tell.noPolicy()]))
     return core.become({ at: 'ending', done: end(turn, { ...ending, stopped }, ended) }).done
@@ -57,7 +60,7 @@ export function createSigningOut(core: PortalCore, store: GrantStore) {
     disconnect,
     revoke,
     /** What a quit waits for: that no sign-in is left on the disk, and that the portal hears of its end. */
-    removal: async () => void (await ending?.removed),
+    removal: async () => void (await Promise.all([ending?.removed, ending?.cleared])),
     revocation: async () => void (await ending?.revoked),
   }
 }

@@ -3,7 +3,7 @@ import { pageFile } from '../../page-files.ts'
 import type { Organization } from '../organization.ts'
 
 /** What the portal shows in a browser. Whoever opens it here administers it. */
-export const rows: Rows<Organization> = ({ name, devices }) => [
+export const rows: Rows<Organization> = ({ name, devices, packages }) => [
   row({ at: 'GET /', who: 'anybody', answer: () => pageFile('portal') }),
   row({ at: 'GET /enroll', who: 'anybody', answer: () => pageFile('approve') }),
   row({
@@ -13,7 +13,11 @@ export const rows: Rows<Organization> = ({ name, devices }) => [
       name,
       computers: devices
         .live()
-        .map(({ id, name, email, appVersion, policyVersion }) => ({ id, name, email, appVersion, policyVersion })),
+        .map(({ id, name, email, appVersion, packages = [] }) => ({ id, name, email, appVersion, packages })),
+      packages: packages.catalog().packages.map(({ packageId: id, name, mode, release }) => ({
+        ...{ id, name, mode },
+        version: release.version,
+      })),
     }),
   }),
   row({

@@ -11,14 +11,16 @@ const reportForm = v.object({
 })
 
 /** What a signed-in computer gets, for as long as it is signed in. */
-export const rows: Rows<Organization> = ({ id: organizationId, name, control, devices }) => [
+export const rows: Rows<Organization> = ({ id: organizationId, name, control, devices, packages }) => [
   row({
     at: 'GET /api/desktop/session',
     who: ['device'],
     answer({ caller, headers }) {
       const { id, email, expiresAt } = devices.get(caller.id)
-      const { ended: _, ...wished } = control.state().organization
-      const gives = Object.entries({ ...usual(), ...wished }).filter(([, part]) => part !== null)
+      const { ended: _, packages: __, ...wished } = control.state().organization
+      const gives = Object.entries({ ...usual(), library: packages.pointer(), ...wished }).filter(
+        ([, part]) => part !== null,
+      )
       return {
         desktopContractVersion: 1,
         modelAccessToken: modelsToken(headers.authorization?.replace('Bearer ', '') ?? ''),

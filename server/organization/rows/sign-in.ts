@@ -14,7 +14,7 @@ export const rows: Rows<Organization> = ({ id, control, devices, clock, random, 
       who: 'anybody',
       answer: () => ({
         desktopContractVersion: 1,
-        capabilities: { desktopEnrollment: true, deviceRenewal: 1 },
+        capabilities: { desktopEnrollment: true, deviceRenewal: 1, library: 1 },
         ...(control.state().organization.ended && { access: ORGANIZATION_ENDED }),
       }),
     }),

@@ -1,6 +1,6 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
-import { ask } from '../shared/server.js'
+import { ask, follow, oneAtATime } from '../shared/server.js'
 
 /** Why it is as it is, by the desktop's codes. */
 const REASONS = {
@@ -119,32 +119,63 @@ export default ({ fwb: { organization } }) => {
       'Your organization can give your bots its models, and say what they may do on this computer.',
       live(organization, ofOrganization, (now) => states[now.status](now)),
     ),
+    packages(organization),
     rules(organization),
   ]
 }
 
 const models = ({ models }) => models?.length > 0 && fact('Its models', models.join(', '))
 
-/** What it asks here. This computer's server holds the bots to it, and is told of it before the page is. */
-function rules({ onState }) {
-  const shown = h('div', {})
-  const asked = {
-    state: () => ask('GET /api/organization'),
-    onState: (run) => onState(() => ask('GET /api/organization').then(run, () => {})),
-  }
-  const rows = live(
-    asked,
-    ({ rules }) => rules,
-    (set) => {
-      shown.hidden = !set
-      if (!set) return []
-      return [
-        fact('Your bots use', set.companyModelsOnly ? 'Its models alone' : 'Its models and yours'),
-        fact('Reaching this computer from elsewhere', set.remoteAccess ? 'Allowed' : 'Not allowed'),
-      ]
-    },
-  )
+/** What this computer's server knows of it: with each look at the portal, and whenever bots come or go. */
+const atServer = ({ onState }) => ({
+  state: () => ask('GET /api/organization'),
+  onState(run) {
+    const again = oneAtATime(() => ask('GET /api/organization').then(run, () => {}))
+    const left = new AbortController()
+    follow({ heard: ({ writing }) => writing ?? again(), connected() {}, signal: left.signal })
+    const off = onState(again)
+    return () => {
+      left.abort()
+      off()
+    }
+  },
+})
+
+/** A group that is there only while it has rows. */
+function unlessEmpty(title, about, organization, pick, draw) {
+  const rows = live(atServer(organization), pick, (picked) => {
+    const drawn = picked ? draw(picked).filter(Boolean) : []
+    shown.hidden = drawn.length === 0
+    return drawn
+  })
+  const shown = group(title, about, rows)
   shown.hidden = true
-  shown.append(group('What it asks of this computer', undefined, rows))
   return shown
 }
+
+const rules = (organization) =>
+  unlessEmpty(
+    'What it asks of this computer',
+    undefined,
+    organization,
+    (now) => now.rules,
+    ({ companyModelsOnly, remoteAccess }) => [
+      fact('Your bots use', companyModelsOnly ? 'Its models alone' : 'Its models and yours'),
+      fact('Reaching this computer from elsewhere', remoteAccess ? 'Allowed' : 'Not allowed'),
+    ],
+  )
+
+const packages = (organization) =>
+  unlessEmpty(
+    'Its packages',
+    'Bots that your organization has made for its people.',
+    organization,
+    (now) => now.packages,
+    (all) =>
+      all.map(({ id, name, tagline, mode, version }) => {
+        if (version) return fact(own(name), 'Here', tagline)
+        if (mode === 'available')
+          return action(own(name), 'Add', () => ask(`POST /api/organization/packages/${id}`), { about: tagline })
+        return fact(own(name), 'On its way', tagline)
+      }),
+  )
