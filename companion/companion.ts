@@ -6,6 +6,7 @@ import { openDevices } from './devices.ts'
 import { createDoor } from './door.ts'
 import { createKeyChanges } from './key-changes.ts'
 import { phoneRequests } from './phone-requests.ts'
+import { createRelay } from './relay.ts'
 import { createVisits } from './visits.ts'
 
 const LOOPBACK = '127.0.0.1'
@@ -20,7 +21,9 @@ export function runCompanion({
   onMessage: (hear: (message: unknown) => void) => void
   post: (message: object) => void
 }) {
-  const devices = openDevices(join(env.KIV_COMPANION_DIR || join(homedir(), '.marlzelk-companion'), 'devices.json'))
+  const folder = env.KIV_COMPANION_DIR || join(homedir(), '.marlzelk-companion')
+  const devices = openDevices(join(folder, 'devices.json'))
+  const relay = createRelay({ folder, post })
   const codes = createCodes()
   const keyChanges = createKeyChanges(post)
   const tokens = { server: '', control: '' }
@@ -46,7 +49,11 @@ export function runCompanion({
 
   onMessage((message) => {
     const { type, token, controlToken } = { ...(message as Readonly<Record<string, unknown>> | undefined) }
-    if (type !== 'marlzelk:companion-mutation-token') return keyChanges.hear(message)
+    if (type !== 'marlzelk:companion-mutation-token') {
+      keyChanges.hear(message)
+      relay.hear(message)
+      return
+    }
     Object.assign(tokens, { server: token, control: controlToken })
     createDoor(phones('anywhere'), { path: env.KIV_COMPANION_INTERNAL_ORIGIN }).open()
     control.open()
