@@ -1,5 +1,6 @@
 import { action, fact, group, live, looked, toggle } from '../shared/controls.js'
 import { readyAddress, secureAddress } from './secure-address.js'
+import { waysIn } from './ways-in.js'
 
 /** Somebody holds a phone and waits for it to be in. */
 const LOOK_MS = 2_000
@@ -92,11 +93,13 @@ export default ({ fwb, place }) => {
 
   const change = async (on) => isOn(told(await (on ? companion.start(['wifi']) : companion.stop())))
   const power = toggle('Phones reach this computer', {
-    about: 'At home, over your own network. While this is off, nothing here listens for them.',
+    about: 'They talk with your bots here. While this is off, nothing here listens for them.',
     read: async () => isOn(await companion.state()),
     change,
+    onState: (run) => source.onState((state) => run(isOn(state))),
   })
-  return [group(undefined, undefined, power), now, secureAddress(fwb)]
+  const [ways, ...others] = waysIn(companion, source)
+  return [group(undefined, undefined, power), now, ways, secureAddress(fwb), ...others]
 }
 
 const sentence = (text) => `${text[0].toUpperCase()}${text.slice(1)}`

@@ -31,18 +31,23 @@ export function action(name, button, run, { about, main = false, said, trouble }
   return h('div', { class: 'setting' }, title, end, answer)
 }
 
-/** A switch for something that is on or off. `read` answers how it is, and `change` may. */
-export function toggle(name, { about, read, change }) {
+/**
+ * A switch for something that is on or off. `read` answers how it is, and `change` may. `onState` tells of what others changed.
+ */
+export function toggle(name, { about, read, change, onState }) {
   const answer = h('output')
   const title = named(name, about)
   const box = h('input', { type: 'checkbox', role: 'switch', 'aria-labelledby': title.id, onchange: turn })
   let turns = 0
+  let isTurning = false
   async function turn() {
     const own = ++turns
+    isTurning = true
     const keepKeyboard = keyboardAt(box)
     const { value, trouble } = await attempt(() => change(box.checked))
     // Turned again meanwhile, it shows what came of that.
     if (own !== turns) return
+    isTurning = false
     // What was refused stands as before.
     if (trouble) box.checked = !box.checked
     if (typeof value === 'boolean') box.checked = value
@@ -52,7 +57,12 @@ export function toggle(name, { about, read, change }) {
   attempt(read).then(({ value }) => {
     if (!turns) box.checked = value === true
   })
-  return h('label', { class: 'setting' }, title, box, answer)
+  const row = h('label', { class: 'setting' }, title, box, answer)
+  if (onState)
+    hears(row, onState, (on) => {
+      if (!isTurning) box.checked = on
+    })
+  return row
 }
 
 /** One of several, by their texts. It counts as soon as it is chosen. */
@@ -186,19 +196,24 @@ const LOOK_MS = 5_000
  * `tell` shows what is known already, and `left` runs once nobody looks any more.
  */
 export function looked(state, element, { everyMs = LOOK_MS, left = () => {} } = {}) {
-  let tell
+  const hearers = new Set()
+  let timer
+  function tell(value) {
+    for (const run of hearers) run(value)
+  }
+  async function look() {
+    if (element().isConnected) return document.hidden || tell(await state())
+    clearInterval(timer)
+    left()
+  }
   return {
     state,
+    tell,
     onState(run) {
-      tell = run
-      const timer = setInterval(async () => {
-        if (element().isConnected) return document.hidden || run(await state())
-        clearInterval(timer)
-        left()
-      }, everyMs)
-      return () => clearInterval(timer)
+      hearers.add(run)
+      timer ??= setInterval(look, everyMs)
+      return () => hearers.delete(run)
     },
-    tell: (value) => tell(value),
   }
 }
 
