@@ -16,9 +16,9 @@ interface State {
 }
 
 const PHONES = 'http://127.0.0.1:8810'
-const ask = (path: string, { token, body }: { token?: string; body?: object } = {}) =>
+const ask = (path: string, { token, body, method }: { token?: string; body?: object; method?: string } = {}) =>
   fetch(PHONES + path, {
-    method: body ? 'POST' : 'GET',
+    method: method ?? (body ? 'POST' : 'GET'),
     headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
     ...(body && { body: JSON.stringify(body) }),
   })
@@ -64,6 +64,13 @@ test('a phone pairs at home, talks with the bots and goes on after a restart, un
     }
     return messages.some(({ role, text }) => role !== 'user' && text === 'Hello from outside')
   })
+  const change = (body: object) => ask('/api/config', { token, method: 'PUT', body })
+  assert.deepEqual(
+    [(await change({ openai: { key: 'k1' } })).status, (await change({ language: 'de' })).status],
+    [200, 403],
+  )
+  const told = home.record().map(({ message }) => message?.type)
+  assert.ok(told.includes('marlzelk:phone-secret-key'), 'the server can open what phones seal')
   const [origin = ''] = origins()
   first.app.kill('SIGKILL')
   await until('the end of all that it left', () => !existsSync(dirname(origin)))

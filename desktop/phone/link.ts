@@ -66,6 +66,7 @@ export function createPhoneLink(needs: Needs) {
   let trouble: string | undefined
   let usedAt = Number.NEGATIVE_INFINITY
   let waitsForServer = false
+  let routesTold: Promise<unknown> = Promise.resolve()
   let isClosed = false
   /** Settles once no earlier companion is left and nobody changes its list of devices, which the next one reads. */
   let atRest: Promise<unknown> = Promise.resolve()
@@ -204,10 +205,15 @@ export function createPhoneLink(needs: Needs) {
   /** Turns ways in on or off for good. A companion that runs listens for those alone that are on. */
   async function turn(routes: readonly Route[], on: boolean, change?: RouteChange) {
     for (const route of routes) settings.turn(route, on, change)
+    if (!routes.some((route) => route === 'wifi' || route === 'tailscale')) return
+    // One after another, or the last click might not be the last that it hears of.
+    routesTold = routesTold.then(tellRoutes).catch(() => {})
+    await routesTold
+  }
+  async function tellRoutes() {
     const saved = settings.read()
     const tailnetName = saved.routes.tailscale.name ?? null
-    if (routes.some((route) => route in directRoutes(saved)))
-      await running?.companion.control('PUT /routes', { ...directRoutes(saved), tailnetName }).catch(() => {})
+    await running?.companion.control('PUT /routes', { ...directRoutes(saved), tailnetName })
   }
 
   /** Whether there is anybody to serve when nobody asks for it in person. */
