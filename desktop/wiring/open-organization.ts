@@ -40,5 +40,6 @@ export function openOrganization({ shell, localServer, file, path, packagesDir, 
     onState: tell.organizationChanged,
   })
   void client.start()
+  secrets.onChange(() => void client.readAgain())
   return { client, packages }
 }

@@ -231,8 +231,6 @@ export function createPackageLibrary({
   }
 
   return {
-    name: 'organization’s packages',
-
     /** What is saved of this sign-in. Settles once the server was told, or there is nothing to tell. */
     async restore({ expiresAt, ...grant }: Owner & { readonly expiresAt: number }): Promise<void> {
       if (isClosed || expiresAt <= clock.now()) return

@@ -46,7 +46,7 @@ export function createPortalClient({
     followPackages: createPackagesLook(core, config),
   })
   const signingOut = createSigningOut(core, store)
-  const { start, whenRestored } = createRestoring(core, { store, refresh })
+  const { start, whenRestored, readAgain } = createRestoring(core, { store, refresh })
   const device = { deviceName, platform }
 
   return {
@@ -55,6 +55,7 @@ export function createPortalClient({
     start,
     /** Settles once the saved sign-in was read, or couldn't be. */
     whenRestored,
+    readAgain,
     ...createEnrolment(core, { store, signingOut, restore: start, signedIn: refresh, openBrowser, device }),
     refresh,
     ...createRequestsInItsName(core),

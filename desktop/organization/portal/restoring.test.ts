@@ -59,6 +59,13 @@ test('behind a locked keyring it waits, is told once, and nobody signs in over i
   const found = await client.begin({ portalOrigin: 'https://another.example' })
   assert.deepEqual([found.status, found.email], ['connected', grant.email])
 
+  const opened = createMadeUpPortal({ saved })
+  opened.file.read = locked
+  await opened.client.start()
+  opened.file.read = read
+  await opened.client.readAgain()
+  assert.deepEqual([opened.client.state().status, opened.clock.waits()], ['connected', [60_000]])
+
   const other = createMadeUpPortal({ saved })
   other.file.read = locked
   await other.client.start()

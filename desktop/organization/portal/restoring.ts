@@ -56,5 +56,12 @@ export function createRestoring(
     return isTold ? core.state() : core.publish(core.view('unavailable', 'restoreFailed'))
   }
 
-  return { start, whenRestored: () => restored.promise }
+  return {
+    start,
+    whenRestored: () => restored.promise,
+    /** The keyring may be open now. */
+    async readAgain(): Promise<void> {
+      if (core.signIn().at === 'unread') await start()
+    },
+  }
 }
