@@ -40,15 +40,30 @@ const serving = () =>
 test('a phone elsewhere reaches this computer by its secure address, for as long as the person has one', async (t) => {
   const { start, controlPlane, mailedCode, world, home, file } = await startWorld(t, { hasControlPlane: true })
   assert.ok(controlPlane)
-  const { page, app } = await start()
+  const { page: first, pages, app } = await start()
+  await first.run("location.href = '/settings/phone'").catch(() => {})
+  const page = await pages.showing('From any network')
   const account = (call: string) => page.run(`fwb.companionAccount.${call}`) as Promise<AccountState>
   const link = (call: string) => page.run(`fwb.companion.${call}`) as Promise<LinkState>
   const connection = async () => (await link('state()')).managedConnection
+  /** Types into the row with this button, once that is there, and clicks it. */
+  const send = (button: string, text: string) =>
+    until(`"${button}"`, () =>
+      page.run(`(() => {
+        const form = [...document.querySelectorAll('form')].find(({ innerText }) => innerText.includes('${button}'))
+        if (!form) return false
+        form.querySelector('input').value = '${text}'
+        form.querySelector('button').click()
+        return true
+      })()`),
+    )
   async function signIn(email: string) {
-    await account(`requestCode('${email}')`)
+    await send('Send a code', email)
+    await until('a code', () => page.run(`document.body.innerText.includes('A code is on its way')`))
     const code = mailedCode(controlPlane)
-    await account(`verifyCode('${email}', '${code.slice(0, 4)} ${code.slice(4)}')`)
-    return account('prepare()')
+    await send('Sign in', `${code.slice(0, 4)} ${code.slice(4)}`)
+    await until('the address', async () => (await connection()).status === 'ready')
+    return account('state()')
   }
   const ca = readFileSync((await world.environment()).NODE_EXTRA_CA_CERTS ?? '')
   /** As a phone does, from wherever it is. */
