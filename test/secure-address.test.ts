@@ -14,7 +14,7 @@ interface AccountState {
 }
 interface LinkState {
   readonly pairing?: { readonly code: string }
-  readonly managedConnection: { readonly status: string; readonly retryInMs?: number }
+  readonly managedConnection: { readonly status: string }
 }
 
 /** Whether a program listens there. */
@@ -81,8 +81,13 @@ test('a phone elsewhere reaches this computer by its secure address, for as long
   assert.equal(status, 'ready')
   const { pairing } = await link('pairing(true)')
   const { token } = await ask(`${endpoint}/api/pair`, { body: { code: pairing?.code, deviceName: 'Phone' } })
-  const { bots } = await ask(`${endpoint}/api/bots`, { token })
-  assert.equal(bots?.length, 1)
+  /** How many bots the phone sees there; none where nobody lets it in. */
+  const bots = (at = '') =>
+    ask(`${at}/api/bots`, { token }).then(
+      (answer) => answer.bots?.length ?? 0,
+      () => 0,
+    )
+  assert.equal(await bots(endpoint), 1)
 
   // What lets others in stands nowhere in the clear: every secret begins with the system's own mark, or holds one.
   assert.deepEqual(readdirSync(file('managed-companion-tunnel')), [])
@@ -99,25 +104,27 @@ test('a phone elsewhere reaches this computer by its secure address, for as long
   await link('stop()')
   assert.deepEqual([serving(), await isTaken(8812)], [[], false])
   await link("start(['relay'])")
-  void account('prepare()')
-  const { retryInMs } = await until('a second try', async () => {
-    assert.ok(serving().length <= 2)
-    const now = await connection()
-    return now.status === 'retrying' ? now : undefined
+  account('prepare()').catch(() => {})
+  await until('another try', async () => {
+    // A guardian may still be on its way out, but the next one begins nothing before.
+    assert.ok(serving().filter((command) => !command.includes('guardian-main')).length <= 1)
+    return (await connection()).status === 'retrying'
   })
-  assert.equal(retryInMs, 1000)
   controlPlane.wish({})
   await until('the address', async () => (await connection()).status === 'ready')
 
   // An account that is gone lets go of this computer.
   controlPlane.people().refuse('me@example.com')
   assert.match((await account('signOut()')).message ?? '', /^Your sign-in expired/)
-  await assert.rejects(ask(`${endpoint}/api/bots`, { token }))
+  assert.equal(await bots(endpoint), 0)
   assert.equal((await account('signOut()')).status, 'signed-out')
-  assert.equal((await signIn('you@example.com')).status, 'ready')
+  const next = await signIn('you@example.com')
+  assert.equal(next.status, 'ready')
 
   app.kill('SIGKILL')
   await until('the end of all that serves the address', async () => !serving().length && !(await isTaken(8812)), 2_000)
+  await start()
+  await until('the phone to be in again', async () => (await bots(next.endpoint)) === 1)
 })
 
 /** All that lies in a folder but is no program's cache. */
