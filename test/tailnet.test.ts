@@ -23,6 +23,9 @@ test('the person’s other computers open this one over Tailscale, for as long a
 
   const first = await begin()
   assert.equal((await first.link('setTailscaleComputers(true)')).tailscaleProblem, 'not-running')
+  await first.link('keepAwake(true)')
+  const holds = () => home.log().match(/phone link: requested an awake hold/g)?.length ?? 0
+  assert.equal(holds(), 0, 'nobody can come yet')
   tailscale.change({ state: 'Running' })
   const { tailnetShare } = await first.link('setTailscaleComputers(true)')
   assert.deepEqual(tailnetShare, { on: true, origin: 'https://desk.tail1.ts.net', https: true, problem: null })
@@ -32,6 +35,7 @@ test('the person’s other computers open this one over Tailscale, for as long a
   await first.app.ended
   assert.deepEqual(tailscale.serving(), [SERVED], 'it outlives a killed app')
   const second = await begin()
+  await until('a hold, though no page has asked', () => holds() === 2)
   await second.isAt('https://desk.tail1.ts.net')
   assert.match(home.log(), /tailnet: ending a tailscale serve an earlier run left behind/)
   assert.deepEqual(tailscale.serving(), [SERVED])

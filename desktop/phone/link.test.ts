@@ -90,8 +90,9 @@ function open(t: TestContext, { devices: paired = [] as readonly unknown[] } = {
     /** What happened since the last look. */
     since: () => happened.splice(0),
     latest: () => starts.at(-1) as (typeof starts)[number],
-    forbid: (by: string | undefined) => {
-      policy = { isKnown: true, forbiddenBy: by }
+    /** Without a name, nobody knows yet whether anybody does. */
+    forbid: (by?: string) => {
+      policy = { isKnown: by !== undefined, forbiddenBy: by }
     },
     answers(next: typeof answer) {
       answer = next
@@ -202,6 +203,9 @@ test('an organization that forbids it is named to whoever turns it on or opens a
   settings.turn('wifi', true)
   await link.wake()
   assert.deepEqual([starts.length, on(), log], [0, ['wifi'], [`companion auto-start skipped: ${why.message}`]])
+  forbid()
+  await link.startAtLaunch()
+  assert.equal(starts.length, 0, 'its word isn’t known yet')
 })
 
 test('when this computer’s server has another port, a new companion leads to that', async (t) => {
