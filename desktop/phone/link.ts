@@ -245,6 +245,7 @@ export function createPhoneLink(needs: Needs) {
   return {
     state,
     settings,
+    isNeeded,
     /** The companion that phones reach now. */
     companion: () => running?.companion,
     run: () => running?.run,

@@ -138,7 +138,13 @@ export function wireAreas(given: {
     serverChanged: serverStatus.recheck,
     app: updates.open,
   })
-  const moves = wireMoves({ ...everywhere, accounts: () => accounts, together: () => together, lending: () => lending })
+  const moves = wireMoves({
+    ...everywhere,
+    accounts: () => accounts,
+    together: () => together,
+    lending: () => lending,
+    phone: () => phone.forMoves,
+  })
   const viewers = wireViewers({ ...everywhere, isAlwaysOn })
   const otherDesktops = wireOtherDesktops(everywhere)
   wireAndroidPhone(ground)

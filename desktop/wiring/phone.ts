@@ -34,6 +34,11 @@ export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
         .then(({ link, share, account }) => Promise.all([share.apply(), link.startAtLaunch(), account.restore()]))
         .catch((error) => log(`phone link: ${reasonOf(error)}`))
     },
+    /** For a move that takes this computer's bots away, and back. */
+    forMoves: {
+      paired: async () => existsSync(settingsPath) && (await open()).link.isNeeded(),
+      start: async () => (await open()).link.wake(),
+    },
     serverReady: () => opened()?.serverReady(),
     policyChanged: () => opened()?.policyChanged(),
     stop: { name: 'phone link', run: async () => (await opening())?.close(), limitMs: STOP_MS },

@@ -71,7 +71,7 @@ export function createTailnetShare({
     ...program,
     ended() {
       hasFailed = true
-      void settle()
+      void succeeds(settle())
     },
     clock,
     log,

@@ -79,7 +79,11 @@ export function createTailscaleServe({
 
   function forget() {
     serving = undefined
-    rmSync(marker, { force: true })
+    try {
+      rmSync(marker, { force: true })
+    } catch {
+      // The next launch finds nothing under that number.
+    }
   }
 
   /** Settles once it has ended, or takes too long to. */

@@ -1,5 +1,5 @@
 import { isLoopbackHost } from './server-address.ts'
-import { inTailscaleRange, isTailnetName } from './tailnet.ts'
+import { isTailnetHost } from './tailnet.ts'
 
 /** Why a saved server can't be used now. Every page that says so says it from this word. */
 export type PlaceReach =
@@ -61,7 +61,7 @@ export function placeReach(facts: Facts): PlaceReach | undefined {
   if (!tunnelled && isLoopbackHost(host)) return 'this-machine-only'
   if (tunnelled && cause === 'refused') return 'unreachable'
   const silent = ['dns', 'timeout', 'noRoute'].includes(cause)
-  if (silent && (isTailnetName(host) || inTailscaleRange(host))) {
+  if (silent && isTailnetHost(host)) {
     if (onTailnet === false) return 'tailscale-off'
     if (cause === 'dns') return 'other-network'
   }

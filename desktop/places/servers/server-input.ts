@@ -1,6 +1,6 @@
 import { type PairingCodeProblem, readPairingCode } from './pairing-code.ts'
 import { DEFAULT_PORT, isPrivateHost } from './server-address.ts'
-import { inTailscaleRange, isTailnetName } from './tailnet.ts'
+import { isTailnetHost } from './tailnet.ts'
 
 const APP_LINK = /^marlzelk:/i
 const WEB_ADDRESS = /^https?:\/\//i
@@ -77,6 +77,6 @@ function secretOf({ hash, searchParams }: URL): string | null {
 function originsOf({ host, hostname, port }: URL): string[] {
   const origins = [`https://${host}`]
   if (isPrivateHost(hostname)) origins.push(`http://${host}`)
-  if (!port && (isTailnetName(hostname) || inTailscaleRange(hostname))) origins.push(`http://${host}:${DEFAULT_PORT}`)
+  if (!port && isTailnetHost(hostname)) origins.push(`http://${host}:${DEFAULT_PORT}`)
   return origins.map((origin) => new URL(origin).origin)
 }

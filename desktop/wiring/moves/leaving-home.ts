@@ -12,8 +12,17 @@ import type { Everywhere } from '../everywhere.ts'
 /** What this computer answers within, unless a request asks for much work. */
 const LOCAL_MS = 30_000
 
+export interface LeavingHomeNeeds extends Everywhere {
+  readonly phone: () => {
+    /** Whether the person's phones reach this computer. */
+    paired(): Promise<boolean>
+    /** They do again, once its bots are back. */
+    start(): Promise<void>
+  }
+}
+
 /** This computer as the home that all its bots leave, wherever they go. */
-export function openLeavingHome(given: Everywhere) {
+export function openLeavingHome(given: LeavingHomeNeeds) {
   const { shell, path, places, defaultDir, localServer, mainWindow, switching, t, log } = given
   const { life, power } = shell
   const { clean } = switching
@@ -58,6 +67,7 @@ export function openLeavingHome(given: Everywhere) {
         const seconds = power.idle()
         return seconds === undefined ? undefined : seconds * 1_000
       },
+      phone: { paired: () => given.phone().paired(), start: () => given.phone().start() },
       version: life.facts.version,
       /** Whoever looks at another place stays there. This computer's page is none any more. */
       openHome() {

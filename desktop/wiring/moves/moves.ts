@@ -2,8 +2,8 @@ import type { WaitingAccount } from '../../cloud/accounts/account-circles.ts'
 import { realClock, wait } from '../../ground/clock.ts'
 import { reasonOf, runSteps } from '../../ground/steps.ts'
 import type { PlacesTogether } from '../../places/places-together/places-together.ts'
-import type { Everywhere } from '../everywhere.ts'
 import { wireBotLinks } from './bot-links.ts'
+import type { LeavingHomeNeeds } from './leaving-home.ts'
 import type { LentComputer } from './lent-computer.ts'
 import { wireOneHome } from './one-home.ts'
 import { wireOwnHome } from './own-home.ts'
@@ -17,7 +17,7 @@ const SIGN_OUT_MS = 1_000
 
 /** Bots on their way, all together or one by one, and the links between those that live apart. */
 export function wireMoves(
-  needs: Everywhere & {
+  needs: LeavingHomeNeeds & {
     /** Who is signed in here. */
     readonly accounts: () => { several(): boolean; readonly waiting: () => readonly WaitingAccount[] }
     readonly together: () => PlacesTogether

@@ -7,18 +7,17 @@ import { createGoneCheck } from '../../moves/one-home/gone-check.ts'
 import { createMoveLease } from '../../moves/one-home/move-lease.ts'
 import { oneHomeCloud } from '../../moves/one-home/one-home-cloud.ts'
 import { computerName, createThisComputer } from '../../moves/one-home/this-computer.ts'
-import type { Everywhere } from '../everywhere.ts'
 import { wireAllToMyCloud } from './all-to-my-cloud.ts'
 import { wireChosenBots } from './chosen-bots.ts'
 import { copiedHere, sharedNote } from './folder-notes.ts'
 import { wireHomeMirror } from './home-mirror.ts'
-import { openLeavingHome } from './leaving-home.ts'
+import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
 import type { LentComputer } from './lent-computer.ts'
 import { openMoveTable } from './move-table.ts'
 import type { OwnHomeWiring } from './own-home.ts'
 import { wireSending } from './sending.ts'
 
-export interface MovesNeeds extends Everywhere {
+export interface MovesNeeds extends LeavingHomeNeeds {
   readonly lending: () => LentComputer
   /** Nobody knows whose this computer's bots are. */
   readonly severalAccounts: () => boolean

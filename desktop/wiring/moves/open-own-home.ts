@@ -7,12 +7,11 @@ import { cameFromServer } from '../../moves/own-home/home-removed.ts'
 import type { OwnHome } from '../../moves/own-home/own-home.ts'
 import { serverAt } from '../../places/environments/edits.ts'
 import { openServerSession } from '../../places/servers/own-server.ts'
-import type { Everywhere } from '../everywhere.ts'
-import { openLeavingHome } from './leaving-home.ts'
+import { type LeavingHomeNeeds, openLeavingHome } from './leaving-home.ts'
 import type { LentComputer } from './lent-computer.ts'
 import { openMoveTable } from './move-table.ts'
 
-interface Needs extends Everywhere {
+interface Needs extends LeavingHomeNeeds {
   readonly lending: () => LentComputer
   readonly home: Pick<OwnHome, 'chosen' | 'target' | 'goesOn'>
   readonly changed: () => void

@@ -10,10 +10,10 @@ import { createOwnHome } from '../../moves/own-home/own-home.ts'
 import { noteUnknownHome } from '../../moves/own-home/unknown-home.ts'
 import { withEnvironment } from '../../places/environments/edits.ts'
 import { readFreezeMarker } from '../../this-computer/workspaces/own-copy-files.ts'
-import type { Everywhere } from '../everywhere.ts'
+import type { LeavingHomeNeeds } from './leaving-home.ts'
 import type { LentComputer } from './lent-computer.ts'
 
-interface Needs extends Everywhere {
+interface Needs extends LeavingHomeNeeds {
   readonly lending: () => LentComputer
   /** What draws anything of it, in order. */
   readonly changed: readonly Step[]
