@@ -32,6 +32,8 @@ export interface Profile {
    * `credentials`, `signal` and `origin` header count. It waits for an answer as long as its signal lets it.
    */
   fetch(url: string, init?: RequestInit): Promise<Response>
+  /** By the same network, with these headers alone. */
+  readonly openSocket: OpenSocket
   readonly cookies: Cookies
   /** One origin's data, or that of all by "*": all of it without kinds. */
   clear(what: { readonly origin: string; readonly kinds?: readonly StoredKind[] }): Promise<void>
@@ -71,6 +73,12 @@ export interface Profile {
   /** Told of each download before anything is written, and decides about it before it returns. */
   onDownload(run: (download: Download) => void): Off
 }
+
+/** `end` breaks it off at once. Its own `close` would wait for a server that has fallen silent. */
+export type OpenSocket = (
+  url: string,
+  headers: Readonly<Record<string, string>>,
+) => Promise<{ readonly socket: WebSocket; end(): void }>
 
 export type StoredKind = 'cookies' | 'local-storage' | 'indexed-db' | 'cache-storage' | 'service-workers' | 'files'
 

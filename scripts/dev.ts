@@ -47,6 +47,8 @@ attic.registry.offer('0.0.9')
 const environment = await world.environment()
 const saved = join(world.home, '.config/Marlzelk', cloudTarget(environment).environments)
 if (!existsSync(saved)) jsonFile(saved).write({ version: 2, environments: [garage.savedAt(GARAGE_PORT)] })
+/** Whoever uses this port is one of My Cloud's browsers. */
+const throughHere = `socks5h://127.0.0.1:${await myCloud.openSocks()}`
 const ends: (() => unknown)[] = []
 const end = (run: () => unknown) => void ends.push(run)
 const desktop = await ownDesktop(end)
@@ -66,6 +68,7 @@ function showLinks() {
   console.log('Each link lets you in once. Press Enter for new ones.')
   console.log(`Garage is behind SSH, and its page asks for this code: ${garage.admit()}`)
   console.log('Type "cut" to cut its line, and "mend" to mend it.')
+  console.log(`Go online as My Cloud’s browsers do: curl --proxy ${throughHere} localhost:5173`)
   for (const address of desktops) console.log('Another desktop ', address)
   console.log('Tailscale       ', tailscale, '(turns it off and on)')
   console.log('The computer "attic" has nothing on it yet: set a server up there in Settings, under "Your places".')

@@ -21,6 +21,7 @@ export interface RunningPlace extends RunningServer {
   identity(): string
   /** What its desktop would hear over the private port. */
   answerPrivately(what: unknown): Readonly<Record<string, unknown>>
+  openSocks(): Promise<number>
   /** Lets somebody in once, with this code or a new one. A session without `sessionMs` lasts. */
   admit(code?: string, as?: { role?: Role; sessionMs?: number }): string
   /** Signs everybody out there. */

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { jsonFile } from '../desktop/ground/json-file.ts'
+import { openSocksGate } from '../desktop/lending/device-link/socks-gate.ts'
 import { openAuthority } from './certificates.ts'
 import { type Clock, realClock, wait } from './clock.ts'
 import type { Told } from './collector.ts'
@@ -261,6 +262,12 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         running.automations.skip()
       },
       answerPrivately: (what: unknown) => answerPrivately(running, what),
+      /** Opens a SOCKS5 port. Whoever uses that goes online by way of the computer that is lent to this place. */
+      async openSocks() {
+        const { port, close } = await openSocksGate(() => running.lentLinks.sites)
+        servers.push({ stop: async () => close() })
+        return port
+      },
       admit: (code = newCode(random), as: Parameters<Sessions['allow']>[1] = {}) => running.sessions.allow(code, as),
       endSessions() {
         for (const { id } of running.sessions.all()) running.sessions.end(id)
@@ -272,6 +279,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
     { name, folder: place = name, isHidden = false }: Omit<PlaceNeeds, 'wakesMs'>,
     open: (needs: Omit<HostedNeeds, 'random' | 'machines'> & { restart(silentMs?: number): void }) => Promise<{
       readonly handle: Handler
+      readonly takeSocket?: Parameters<typeof acceptSocket>[0]['more']
       begin(): unknown
       close(): unknown
     }>,
@@ -300,9 +308,9 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
           await wait(clock, silentMs)
           if (!isClosed) await server.start()
         }
-        const { handle, begin, close } = await open({ dataDir, control, clock, origin, restart })
+        const { handle, takeSocket, begin, close } = await open({ dataDir, control, clock, origin, restart })
         const listening = sockets
-          ? await listen(handle, { host: ip, port, certificate }, acceptSocket({ origin, control }))
+          ? await listen(handle, { host: ip, port, certificate }, acceptSocket({ origin, control, more: takeSocket }))
           : { port: port || 8443, close: async () => {} }
         port = listening.port
         known[place] = { ip, port }

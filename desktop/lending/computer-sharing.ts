@@ -263,6 +263,15 @@ export function createComputerSharing(needs: LendingNeeds) {
       if (still()) await core.lend(place, { ...lent, ...bound(place), ...met }, { still, mayAsk: true })
       return cloudState(place)
     },
+    /** Lends a Cloud the person's own browser, or no more. All else stays as it is. */
+    async lendChrome(place: RemoteEntry, on: boolean) {
+      const still = grants.begin(place.id)
+      const grant = grants.grant(place.id)
+      if (!grant?.enabled || !grant.cloud)
+        throw new LendingFailure('Open My Cloud first.', { problem: 'connect-first' })
+      const { id, secret, ...lent } = grant
+      await core.lend(place, { ...lent, chrome: on }, { still, mayAsk: true })
+    },
     lentToCloud(place: RemoteEntry): LentToCloud {
       const grant = grants.grant(place.id)
       if (!grant?.enabled) return { off: true }

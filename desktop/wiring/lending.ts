@@ -12,7 +12,7 @@ import type { LentCommands } from '../places/places-together/command-switches.ts
 import type { wireComputerControl } from './computer-control.ts'
 import type { OpenLendingNeeds } from './open-lending.ts'
 
-/** The process of lent jobs ends what runs, and is ended itself if it doesn't answer. */
+/** The process of lent jobs ends what runs, and is ended itself if it doesn't answer. Browsers save what they have. */
 const JOBS_MS = 6_000
 const SERVER_MS = 3_000
 
@@ -55,7 +55,7 @@ export function wireLending(
 
   const { open, opened } = onFirstUse(async () => {
     const [{ openLending }, screen] = await Promise.all([import('./open-lending.ts'), needs.computerControl.screen()])
-    const lending = openLending({
+    const lending = await openLending({
       ...needs,
       ...{ file, shown, isHandLent, othersAllowed, wish, screen },
       windowMade: firstWindow.promise,
@@ -86,6 +86,7 @@ export function wireLending(
     shell.hub,
     lendingChannels({
       open: async () => (await open()).servers,
+      browsing: async () => (await open()).browsing,
       settingsOnly: senders.localWorkspaceOnly,
       isOwnPage: (from) => senders.cloudPageAsking(from) === 'local',
       placeAsking: (from) => (senders.activePageOrigin(from) ? shown() : undefined),
@@ -141,6 +142,6 @@ export function wireLending(
       closed = true
       opened()?.close()
     },
-    stop: { name: 'lent jobs', run: () => opened()?.endJobs(), limitMs: JOBS_MS },
+    stop: { name: 'lent jobs', run: () => opened()?.end(), limitMs: JOBS_MS },
   }
 }

@@ -7,6 +7,7 @@ import { createScreenLease } from '../lending/computer-control/lent/screen-lease
 import type { createScreenControl } from '../lending/computer-control/screen/screen-control.ts'
 import { deviceWord, screenFixLabel, screenLine } from '../lending/computer-control/screen/screen-words.ts'
 import { createComputerSharing } from '../lending/computer-sharing.ts'
+import { createLentBrowsing } from '../lending/device-link/lent-browsing.ts'
 import { createFolderLook, createFolders } from '../lending/grants/folders.ts'
 import { createLendingTarget } from '../lending/grants/lending-target.ts'
 import type { LendingSummary } from '../lending/grants/summary.ts'
@@ -20,12 +21,13 @@ import { createActivityWindow } from '../lending/shown/activity-window.ts'
 import { createLendingBoxes } from '../lending/shown/boxes.ts'
 import { createFirstSight } from '../lending/shown/first-sight.ts'
 import { createLendingIndicator } from '../lending/shown/indicator.ts'
-import { jobActivity } from '../lending/shown/job-activity.ts'
+import { jobActivity, visitActivity } from '../lending/shown/job-activity.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { DESKTOP_PORTS } from '../this-computer/server-child/local-server.ts'
 import { ownListeners } from '../this-computer/server-child/own-listeners.ts'
 import type { Everywhere } from './everywhere.ts'
 import type { wireNative } from './native.ts'
+import { openDeviceLink } from './open-device-link.ts'
 
 const SHOWN_ACTIVITY = 200
 
@@ -52,8 +54,9 @@ export interface OpenLendingNeeds extends Everywhere {
 }
 
 /** Makes all of lending: who may use this computer, what runs here for them, and what the person sees of it. */
-export function openLending({
+export async function openLending({
   shell,
+  env,
   path,
   file,
   launch,
@@ -97,6 +100,7 @@ export function openLending({
   const protectedNow = () => protectedPaths(life, ownFolders())
 
   const ownPorts = () => [...DESKTOP_PORTS, localServer.server.port, ...ownListeners()]
+  const { link, browsers } = await openDeviceLink({ shell, env, path, log }, ownPorts)
   const screenStatus = async () => screen.now()
   const takeScreen = createScreenLease({
     fetch: (path, init) => localServer.request(String(path), init),
@@ -160,6 +164,8 @@ export function openLending({
     },
     askPerson: createAskBox({ desk, window: mainWindow.current, idle: power.idle, t }),
     allowTerminal: () => lendTerminal(true),
+    link: { ...link, record: (visit) => activity.record(visitActivity(visit)) },
+    botBrowsers: browsers,
     localEnvironments: () => ownEnvironmentIds([defaultDir, lease.dir()]),
     record: (done) => activity.record(jobActivity(done)),
     onChange: (summary) => runSteps(followers, log, summary),
@@ -194,6 +200,7 @@ export function openLending({
     sharing,
     target,
     servers,
+    browsing: createLentBrowsing({ sharing, boxes, myCloud: target.myCloud, hasBrowsers: browsers !== undefined }),
     indicator,
     lendTerminal,
     async begin() {
@@ -210,7 +217,8 @@ export function openLending({
       indicator.close()
       activityWindow.close()
     },
-    endJobs: jobs.close,
+    /** Settles once no job runs here, and no browser. */
+    end: () => Promise.all([jobs.close(), browsers?.close()]),
   }
 }
 

@@ -71,6 +71,9 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
   const profile: Profile = {
     partition,
     fetch: (url, init) => fetch(url, init).catch(asFetchFails),
+    openSocket: async () => {
+      throw new TypeError('nothing in memory takes a WebSocket')
+    },
     cookies,
     async clear(what) {
       record.cleared.push(what)

@@ -36,7 +36,16 @@ interface Computer extends Introduction {
 }
 
 /** The computers that are lent to this place, known until it starts again. Its bots work on the newest. */
-export function createLentComputers({ clock, random }: { clock: Clock; random: Random }) {
+export function createLentComputers({
+  clock,
+  random,
+  dropped,
+}: {
+  clock: Clock
+  random: Random
+  /** It is no longer lent to this place. */
+  dropped(id: string): void
+}) {
   const computers = new Map<string, Computer>()
   const known = (id: string, secret: string) => {
     const computer = computers.get(id)
@@ -59,6 +68,7 @@ export function createLentComputers({ clock, random }: { clock: Clock; random: R
   }
   function drop(computer: Computer) {
     computers.delete(computer.id)
+    dropped(computer.id)
     for (const { done } of [computer.running, ...computer.jobs].filter((job) => job !== undefined))
       done.reject(new Error(`${computer.name} is no longer lent to this place.`))
     computer.wake()
@@ -75,6 +85,8 @@ export function createLentComputers({ clock, random }: { clock: Clock; random: R
       return true
     },
     known,
+    /** The one that bots work on. */
+    newest,
     /** The next job for a computer; nothing after a while. */
     async next(computer: Computer, gone: AbortSignal) {
       computer.heardAt = clock.now()

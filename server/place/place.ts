@@ -1,6 +1,8 @@
 import { appendFileSync } from 'node:fs'
+import type { IncomingMessage } from 'node:http'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
 import type { Clock } from '../clock.ts'
 import type { Control } from '../control.ts'
 import { type Caller, createHandler, type Incoming, NOBODY, rowsIn } from '../http.ts'
@@ -24,6 +26,7 @@ import { createHomeLease } from './home-lease.ts'
 import { createLastLaunch } from './last-launch.ts'
 import { createLentComputers } from './lent-computers.ts'
 import { lentDeeds } from './lent-deeds.ts'
+import { createLentLinks } from './lent-links.ts'
 import { createOrganization } from './organization.ts'
 import type { Owner } from './owner.ts'
 import { createPackages } from './packages.ts'
@@ -37,6 +40,7 @@ import { createStop } from './stop.ts'
 import { createTravellers } from './travellers.ts'
 import { createTurns } from './turns.ts'
 import { createUpdates } from './updates.ts'
+import { visitDeeds } from './visit-deeds.ts'
 import { refuseWhatWouldBeLost } from './would-be-lost.ts'
 
 const THINS_MS = 600_000
@@ -85,7 +89,10 @@ export async function openPlace(needs: PlaceNeeds) {
   let closed = false
   const power = createPower({
     ...needs,
-    slept: rest,
+    slept() {
+      place.lentLinks.sleep()
+      rest()
+    },
     woke() {
       if (!closed) begin()
     },
@@ -95,6 +102,9 @@ export async function openPlace(needs: PlaceNeeds) {
     ...place,
     power,
     handle: createHandler({ ...needs, rows, power, identify }),
+    /** Takes the link of a computer that is lent to this place. */
+    takeSocket: (request: IncomingMessage, socket: Duplex) =>
+      place.lentLinks.take(request, socket, { caller: identify(request), power }),
     /** Stops where it is, as a killed server does. The next one on this folder goes on from there. */
     close() {
       closed = true
@@ -103,7 +113,7 @@ export async function openPlace(needs: PlaceNeeds) {
     },
   }
 
-  function identify({ headers }: Incoming): Caller {
+  function identify({ headers }: Pick<Incoming, 'headers'>): Caller {
     const { port, hostname } = new URL(needs.origin())
     if (needs.owner?.asksByPhone(headers)) return { role: 'member' }
     // Another site's page asks for nobody, whatever its browser sends along. A tunnel may lead here from anywhere.
@@ -166,7 +176,8 @@ function furnish(needs: PlaceNeeds) {
   }
   const identity = () => control.state().identity ?? environmentId(dataDir, random.id)
   const sessions = createSessions({ store: workspace.store, clock, random })
-  const lentComputers = createLentComputers({ clock, random })
+  const lentComputers = createLentComputers({ clock, random, dropped: (id) => lentLinks.end(id) })
+  const lentLinks = createLentLinks(lentComputers)
   const sharedFolders = createSharedFolders({ dataDir, clock })
   const computerAsks = createComputerAsks({ clock, random, changed: (thread) => workspace.writing(thread) })
   const browsers =
@@ -187,6 +198,7 @@ function furnish(needs: PlaceNeeds) {
       ...fileDeeds(sharedFolders),
       ...routineDeeds({ automations: () => automations, clock }),
       ...(organization?.deeds() ?? []),
+      ...(needs.kind === 'cloud' ? visitDeeds(lentLinks) : []),
       ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, computerAsks, workspace) : []),
       ...(needs.connectedApps?.deeds ?? []),
       // Before those of browsers, which take any text.
@@ -234,6 +246,7 @@ function furnish(needs: PlaceNeeds) {
     browsers,
     automations,
     lentComputers,
+    lentLinks,
     computerAsks,
     askSigned,
     botLinks,

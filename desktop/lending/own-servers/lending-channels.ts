@@ -2,6 +2,7 @@ import type { Sender } from '../../../platform/hub.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { Row } from '../../pages/senders/channel-rows.ts'
 import type { Guard } from '../../pages/senders/local-origin.ts'
+import type { createLentBrowsing } from '../device-link/lent-browsing.ts'
 import type { ServerLending } from './server-lending.ts'
 import type { Wish } from './wish.ts'
 
@@ -12,12 +13,15 @@ const anybody: Guard = (_channel, handler) => handler
 /** What pages may ask about lending to servers. All of lending loads with the first question that needs it. */
 export function lendingChannels({
   open,
+  browsing,
   settingsOnly,
   isOwnPage,
   placeAsking,
   wish,
 }: {
   open(): Promise<ServerLending>
+  /** What browsers of My Cloud may use. */
+  browsing(): Promise<ReturnType<typeof createLentBrowsing>>
   readonly settingsOnly: Guard
   /** Whether this app's own page asks, in its main window. */
   isOwnPage(from: Sender): boolean
@@ -57,6 +61,12 @@ export function lendingChannels({
     inSettings('allow', ({ allow }, id) => allow(id)),
     inSettings('pause', ({ pause }) => pause()),
     inSettings('resume', ({ resume }) => resume()),
+    { channel: 'sharing:browsing', guard: settingsOnly, answer: async () => (await browsing()).view() },
+    {
+      channel: 'sharing:lend-chrome',
+      guard: settingsOnly,
+      answer: async (_from, on) => (await browsing()).lendChrome(on === true),
+    },
     bySwitch('state', ({ view }, place) => view(place)),
     bySwitch('set', ({ set }, place, on, about) => set(place, on, about)),
     bySwitch('choose', ({ choose }, place) => choose(place)),

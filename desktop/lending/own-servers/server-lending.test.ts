@@ -9,6 +9,7 @@ import { createMadeUpLending } from '../../../test/support/made-up-lending.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { isHandSaved } from '../../places/environments/hand-saved.ts'
+import { createLentBrowsing } from '../device-link/lent-browsing.ts'
 import { checkFolder } from '../grants/folder-check.ts'
 import { createFolders } from '../grants/folders.ts'
 import { createLendingBoxes } from '../shown/boxes.ts'
@@ -31,9 +32,10 @@ async function open(t: TestContext) {
   const window = () => ({ alive: () => false, page: { url: () => `${on.screen?.origin}/` } }) as AppWindow
   const lookAtFolder = async (picked: Parameters<typeof checkFolder>[0]['picked'], { homeEdits = false }) =>
     checkFolder({ picked, home, homeEdits })
+  const boxes = createLendingBoxes({ desk: shell.desk, window, lookAtFolder, t: englishText.t })
   const servers = createServerLending({
     sharing,
-    boxes: createLendingBoxes({ desk: shell.desk, window, lookAtFolder, t: englishText.t }),
+    boxes,
     folders: createFolders(lookAtFolder),
     activity: { list: () => [] },
     desk: shell.desk,
@@ -54,6 +56,7 @@ async function open(t: TestContext) {
   })
   const rows = lendingChannels({
     open: async () => servers,
+    browsing: async () => createLentBrowsing({ sharing, boxes, myCloud: () => places.cloud, hasBrowsers: true }),
     settingsOnly: (_channel, handler) => handler,
     isOwnPage: (from) => (from as unknown) === 'ours',
     placeAsking: (from) => ((from as unknown) === 'its' ? on.screen : undefined),

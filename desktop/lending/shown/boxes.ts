@@ -61,6 +61,14 @@ export function createLendingBoxes({
       return true
     },
 
+    /** Whether the person lets a Cloud drive their own browser, with all that they are signed in to. */
+    lendChrome: ({ name }: RemoteEntry): Promise<boolean> =>
+      agrees({
+        message: t('native.lend.chromeTitle', { name: foreignText(name, NAME_MOST) }),
+        detail: t('native.lend.chromeDetail'),
+        yes: t('native.lend.chromeAllow'),
+      }),
+
     /** A folder that the person picks, to be read only. Fails with why it can't be lent. */
     async chooseFolder(title: string): Promise<SharedFolder | undefined> {
       const path = await desk.pickFolder({ title }, window())

@@ -1,5 +1,6 @@
 import type { SharedFolder, SharedOperation } from '../job.ts'
 import { withoutKeys } from '../jobs/mcp/mcp-server.ts'
+import type { Visit } from '../loop/device-links.ts'
 import type { Done } from '../loop/loops.ts'
 import type { Activity } from './activity-log.ts'
 
@@ -16,6 +17,15 @@ export function jobActivity({ place, folders, operation, result }: Done): Activi
     error: first?.type === 'text' ? withoutKeys(first.text, operation.server) : '',
   }
 }
+
+/** What a Cloud's browser opened by way of this computer. */
+export const visitActivity = ({ place, host, refused }: Visit): Activity => ({
+  place,
+  action: host === undefined ? 'chrome' : 'internet',
+  detail: host ?? '',
+  ok: refused === undefined,
+  error: refused,
+})
 
 function detailOf(operation: SharedOperation, folders: readonly SharedFolder[]): string {
   const { action, folder_id, path, command = '', tool_name = '' } = operation

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import type { Socket } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { lookUp } from '../../look-up.ts'
+import type { OpenSocket } from '../../profiles.ts'
 import { isLoopback } from './loopback.ts'
 import { connectThrough, type ProxyPorts } from './proxy-server.ts'
 import type { Way } from './system-proxy.ts'
@@ -46,6 +47,25 @@ export function createNetworkFetch(needs: Needs): typeof fetch {
       openToAll ??= openAgent(needs, opened, () => false)
       return ask(await openToAll)
     })
+  }
+}
+
+/** Opens WebSockets by the same way. */
+export function createNetworkSockets(needs: Needs): OpenSocket {
+  return async (url, headers) => {
+    const connections = new Set<Socket>()
+    let hasEnded = false
+    const dispatcher = await openAgent(needs, (connection) => {
+      connections.add(connection)
+      if (hasEnded) connection.destroy()
+    })
+    return {
+      socket: new WebSocket(url, { headers, dispatcher } as WebSocketInit),
+      end() {
+        hasEnded = true
+        for (const connection of connections) connection.destroy()
+      },
+    }
   }
 }
 

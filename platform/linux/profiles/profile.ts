@@ -57,6 +57,7 @@ export function createProfile({
   openSettings,
   engineAgent,
   fetch,
+  openSocket,
   cleared,
   emptyPage,
   screen,
@@ -76,6 +77,7 @@ export function createProfile({
   engineAgent(): string
   /** By the partition's way into the network. */
   fetch: typeof globalThis.fetch
+  openSocket: Profile['openSocket']
   /** Told of an origin whose data was cleared, before anything else goes there. */
   cleared(what: Parameters<Profile['clear']>[0]): Promise<void>
   /** Where each address has a document with nothing in it. */
@@ -172,6 +174,7 @@ export function createProfile({
       changed: maybeChanged,
       fetch,
     }),
+    openSocket,
     cookies,
     async clear(what) {
       const types = what.kinds?.map((kind) => storageTypes[kind]).join(',') ?? 'all'

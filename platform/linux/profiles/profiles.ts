@@ -25,7 +25,7 @@ import { createKeptStorage } from './kept-storage.ts'
 import { openLocalProxy } from './local-proxy.ts'
 import { allButLoopback, isElsewhere, isLoopback, isOwnHost, plainAlone, type ShownPage } from './loopback.ts'
 import { createMovedStorage } from './moved-storage.ts'
-import { createNetworkFetch } from './network-fetch.ts'
+import { createNetworkFetch, createNetworkSockets } from './network-fetch.ts'
 import { createOwnPorts, ownPortsFile } from './own-ports.ts'
 import { createProfile } from './profile.ts'
 import { readSystemProxy, type SystemProxy } from './system-proxy.ts'
@@ -185,6 +185,7 @@ export function createProfiles({
     const origin = apart.originOf(partition)
     const keeper = origin === undefined ? undefined : get(undefined).jarOf(origin)
     const user = `session-${made.size}`
+    const network = { way: systemRead.then(() => (host: string) => through(user, host)), ownPorts, log }
     const parts = createProfile({
       partition,
       engine,
@@ -194,7 +195,8 @@ export function createProfiles({
         partition && !partition.startsWith('persist:') ? `${settingsOf}${partition}` : partition,
       ),
       engineAgent: () => agentOf(engine.version()),
-      fetch: createNetworkFetch({ way: systemRead.then(() => (host) => through(user, host)), ownPorts, log }),
+      fetch: createNetworkFetch(network),
+      openSocket: createNetworkSockets(network),
       async cleared({ origin, kinds }) {
         if (kinds?.includes('local-storage') ?? true) keptStorage.forget(engineFolder.path(partition))
         if (origin !== '*') await ownPorts.forget(origin)

@@ -1,3 +1,4 @@
+import { cloudBrowsing } from './cloud-browsing.js'
 import { lentServers } from './lent-servers.js'
 import { screenControl } from './screen-control.js'
 import { sharedFolders } from './shared-folders.js'
@@ -6,5 +7,6 @@ import { sharedFolders } from './shared-folders.js'
 export default ({ fwb }) => [
   ...(fwb.cloudAccount?.files ? sharedFolders(fwb.cloudAccount.files) : []),
   fwb.localControl && screenControl(fwb),
+  cloudBrowsing(fwb.computerSharing),
   lentServers(fwb),
 ]

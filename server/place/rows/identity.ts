@@ -32,6 +32,9 @@ export const LENDING = {
   computerAsks: true,
 }
 
+/** What only a Cloud's browsers need. */
+const LINKED = { deviceLink: true, myChromeLink: true, botBrowserLink: true }
+
 const text = v.pipe(v.string(), v.maxLength(120))
 const neighbours = v.strictObject({
   v: v.literal(1),
@@ -86,7 +89,7 @@ export const rows: Rows<Place> = ({
             ...{ move: 1, moveBack: 1, botMove: sharedWith() > 0 ? 0 : 1 },
             ...{ botLink: 3, botLinkDial: 1, botLinkInvite: 1, botLinkCommands: 1 },
             // A server of the person's own says so to them alone.
-            ...(kind === 'cloud' && LENDING),
+            ...(kind === 'cloud' && { ...LENDING, ...LINKED }),
           },
         }
       },

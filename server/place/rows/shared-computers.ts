@@ -19,6 +19,9 @@ const introduction = v.strictObject({
   mcpServers: v.optional(v.literal(true)),
   environments: v.optional(v.pipe(v.array(uuid), v.nonEmpty(), v.maxLength(8))),
   mcpCaller: v.optional(v.literal(true)),
+  internet: v.optional(v.boolean()),
+  chrome: v.optional(v.boolean()),
+  browser: v.optional(v.boolean()),
 })
 const result = v.object({
   jobId: uuid,

@@ -17,6 +17,8 @@ export function lendingOperations({ ask, askNow, hear, page: { ownPage } }: Brid
       allow: ask('sharing:allow', [asIs]),
       pause: ask('sharing:pause'),
       resume: ask('sharing:resume'),
+      browsing: ask('sharing:browsing'),
+      lendChrome: ask('sharing:lend-chrome', [yes]),
     },
     lentFiles: {
       has: ask('lent-path:has', [asIs]),

@@ -1,0 +1,198 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { mkdir, readFile, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Duplex } from 'node:stream'
+import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import { type DrivenBrowser, PORT_FILE, readPortFile } from '../jobs/mcp/own-ports.ts'
+import { browserArguments } from './browser-program.ts'
+import { type ChromeDoor, createChromeDoor } from './chrome-door.ts'
+import type { SiteEgress } from './egress.ts'
+import type { StreamAnswer } from './link-mux.ts'
+import { openSocksGate } from './socks-gate.ts'
+
+const LAUNCH_MS = 30_000
+const LOOK_EVERY_MS = 100
+const IDLE_MS = 600_000
+const CLOSE_MS = 2_000
+const MOST = 4
+/** It becomes the name of a folder, on every system. */
+const PROFILE = /^[a-z\d][\w.-]{0,99}$/i
+
+/** One that runs, or is on its way. */
+interface Browser {
+  readonly profile: string
+  /** The check of the link that drove it last. */
+  egress: SiteEgress | undefined
+  readonly streams: Set<Duplex>
+  /** Ends it when nobody has used it for long. */
+  callOffIdle(): void
+  gate?: Awaited<ReturnType<typeof openSocksGate>>
+  program?: ChildProcess
+  driven?: DrivenBrowser
+  started: Promise<ChromeDoor>
+}
+
+/**
+ * Browsers of bots that live elsewhere. They run here without a window, each with sign-ins of its own, and are driven by
+ * whoever comes over the link. Their pages reach what the link's check lets them.
+ */
+export function createBotBrowsers({
+  program,
+  root,
+  listens,
+  clock = realClock,
+  most = MOST,
+  log,
+}: {
+  readonly program: string
+  /** Has a folder for each. */
+  readonly root: string
+  /** Told of each port by which one is driven. */
+  listens(port: number): void
+  readonly clock?: Clock
+  readonly most?: number
+  log(line: string): void
+}) {
+  const browsers = new Map<string, Browser>()
+  /** Those that save their last sign-ins. Until then no other can have the same folder. */
+  const ending = new Map<string, Promise<unknown>>()
+  let isClosed = false
+
+  const isCurrent = (browser: Browser) => browsers.get(browser.profile) === browser
+
+  function begin(profile: string, egress: SiteEgress): Browser {
+    const browser: Browser = {
+      ...{ profile, egress, streams: new Set() },
+      callOffIdle() {},
+      started: Promise.resolve().then(() => start(browser)),
+    }
+    browsers.set(profile, browser)
+    browser.started.catch(() => stop(browser))
+    rest(browser)
+    return browser
+  }
+
+  async function start(browser: Browser): Promise<ChromeDoor> {
+    const { profile } = browser
+    const folder = join(root, profile)
+    await ending.get(profile)
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    await rm(join(folder, PORT_FILE), { force: true })
+    const gate = await openSocksGate(() => browser.egress)
+    browser.gate = gate
+    if (!isCurrent(browser)) {
+      gate.close()
+      throw new Error('it is no longer wanted')
+    }
+    const run = spawn(program, browserArguments({ folder, gatePort: gate.port }), {
+      stdio: 'ignore',
+      windowsHide: true,
+    })
+    browser.program = run
+    let hasEnded = false
+    const ended = () => {
+      hasEnded = true
+      stop(browser)
+    }
+    run.on('exit', ended)
+    run.on('error', ({ message }) => {
+      log(`bots' browser ${profile} could not start: ${message}`)
+      ended()
+    })
+    const until = clock.now() + LAUNCH_MS
+    while (!hasEnded && isCurrent(browser) && clock.now() < until) {
+      const driven = readPortFile(await readFile(join(folder, PORT_FILE), 'utf8').catch(() => ''))
+      if (driven) {
+        browser.driven = driven
+        listens(driven.port)
+        return createChromeDoor([folder], clock)
+      }
+      await wait(clock, LOOK_EVERY_MS)
+    }
+    throw new Error('it never listened')
+  }
+
+  /** Its time runs whenever nobody drives it. */
+  function rest(browser: Browser) {
+    browser.callOffIdle()
+    browser.callOffIdle = clock.after(IDLE_MS, () => stop(browser))
+  }
+
+  /** Its pages reach nothing from now on. */
+  function stop(browser: Browser) {
+    if (!isCurrent(browser)) return
+    const { profile, gate, streams } = browser
+    browsers.delete(profile)
+    browser.callOffIdle()
+    gate?.close()
+    for (const stream of streams) stream.destroy()
+    const ended = end(browser).then(() => {
+      if (ending.get(profile) === ended) ending.delete(profile)
+    })
+    ending.set(profile, ended)
+  }
+
+  /** A signal alone would lose what it saved in the last seconds. */
+  async function end({ program: run, driven }: Browser) {
+    if (!run?.pid || run.exitCode !== null || run.signalCode !== null) return
+    const exit = once(run, 'exit')
+    if (driven) {
+      const line = new WebSocket(`ws://127.0.0.1:${driven.port}${driven.path}`)
+      line.onopen = () => line.send(JSON.stringify({ id: 1, method: 'Browser.close' }))
+      line.onerror = () => {}
+      await Promise.race([exit, wait(clock, CLOSE_MS)])
+    }
+    if (run.exitCode === null && run.signalCode === null) run.kill('SIGKILL')
+    await exit
+  }
+
+  /** Makes room for one more. Answers whether there is any. */
+  function makeRoom(): boolean {
+    if (browsers.size < most) return true
+    const unused = browsers.values().find(({ streams }) => streams.size === 0)
+    if (unused) stop(unused)
+    return unused !== undefined
+  }
+
+  function stopAll() {
+    for (const browser of browsers.values()) stop(browser)
+  }
+
+  return {
+    /** A stream that drives the browser of this name, which starts when it is first needed. */
+    async open(profile: unknown, egress: SiteEgress): Promise<StreamAnswer> {
+      if (isClosed) return { refused: 'not-lent' }
+      if (typeof profile !== 'string' || !PROFILE.test(profile)) return { refused: 'reserved' }
+      if (!browsers.has(profile) && !makeRoom()) return { failed: 'busy' }
+      const browser = browsers.get(profile) ?? begin(profile, egress)
+      browser.egress = egress
+      const door = await browser.started.catch(() => undefined)
+      if (!door || !isCurrent(browser)) return { failed: 'no-chrome' }
+      const answer = await door.open()
+      const { socket } = answer
+      if (!socket) return answer
+      if (!isCurrent(browser)) {
+        socket.destroy()
+        return { failed: 'no-chrome' }
+      }
+      browser.callOffIdle()
+      browser.streams.add(socket)
+      socket.on('close', () => {
+        browser.streams.delete(socket)
+        if (browser.streams.size === 0 && isCurrent(browser)) rest(browser)
+      })
+      return answer
+    },
+    running: () => [...browsers.keys()],
+    /** Their sign-ins stay. */
+    stopAll,
+    /** Settles once all have saved what they have. */
+    async close() {
+      isClosed = true
+      stopAll()
+      await Promise.all(ending.values())
+    },
+  }
+}
+export type BotBrowsers = ReturnType<typeof createBotBrowsers>
