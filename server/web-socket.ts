@@ -32,6 +32,8 @@ export function takeWebSocket(
       heard(frame.kind === TEXT ? frame.data.toString() : frame.data)
     }
   })
+  // The server itself leaves its half open.
+  socket.on('end', () => socket.end())
   return {
     send: (message) => void socket.write(frameOf(typeof message === 'string' ? TEXT : BYTES, Buffer.from(message))),
     close: (code) => void socket.end(frameOf(CLOSE, Buffer.from([code >> 8, code & 255]))),

@@ -44,7 +44,7 @@ function slowSocket() {
     writableHighWaterMark: 1,
     write(bytes, _, done) {
       const take = () => {
-        written.push(bytes)
+        if (!socket.destroyed) written.push(bytes)
         done()
       }
       if (isStuck) waiting.push(take)

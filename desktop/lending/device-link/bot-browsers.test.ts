@@ -1,0 +1,150 @@
+import assert from 'node:assert/strict'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { duplexPair } from 'node:stream'
+import { type TestContext, test } from 'node:test'
+import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { createBotBrowsers } from './bot-browsers.ts'
+import { bundledBrowser } from './browser-program.ts'
+import type { SiteEgress } from './egress.ts'
+
+const MINUTE = 60_000
+const nowhere: SiteEgress = { open: async () => ({ refused: 'home-network' }) }
+
+function open(t: TestContext, more: { most?: number } = {}) {
+  const folder = mkdtempSync(join(tmpdir(), 'browsers-'))
+  const program = join(folder, 'start')
+  const script = join(import.meta.dirname, 'made-up-browser.ts')
+  writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${script}' "$@"\n`, { mode: 0o700 })
+  const root = join(folder, 'profiles')
+  const clock = createMadeUpClock()
+  const ports: number[] = []
+  const browsers = createBotBrowsers({
+    ...{ program, root, clock, log: assert.fail, ...more },
+    listens: (port) => ports.push(port),
+  })
+  t.after(async () => {
+    await browsers.close()
+    rmSync(folder, { recursive: true })
+  })
+  /** Lets time pass as long as something is under way. */
+  async function soon<Found>(work: Promise<Found>): Promise<Found> {
+    let isDone = false
+    const done = work.finally(() => {
+      isDone = true
+    })
+    while (!isDone) {
+      await new Promise((next) => setTimeout(next, 5))
+      await clock.pass(5)
+    }
+    return done
+  }
+  const drive = async (profile: unknown, egress = nowhere) => {
+    const { socket, refused, failed } = await soon(browsers.open(profile, egress))
+    return socket ?? refused ?? failed
+  }
+  async function stream(profile: string, egress?: SiteEgress) {
+    const socket = await drive(profile, egress)
+    assert.ok(typeof socket === 'object', `${profile}: ${socket}`)
+    return socket
+  }
+  return { browsers, root, clock, ports, drive, stream, soon }
+}
+
+test('each bot has a browser of its own, which ends when nobody has used it for long', async (t) => {
+  const { browsers, root, clock, ports, drive, stream } = open(t, { most: 1 })
+  for (const name of ['../escape', 'a/b', 'a\\b', '', '.hidden', 'x'.repeat(101), 7])
+    assert.equal(await drive(name), 'reserved', String(name))
+  assert.equal(existsSync(root), false)
+
+  const [first, second] = [await stream('bot-a'), await stream('bot-a')]
+  assert.equal(ports.length, 1)
+  assert.equal(await drive('bot-b'), 'busy')
+  first.destroy()
+  await clock.pass(11 * MINUTE)
+  assert.deepEqual(browsers.running(), ['bot-a'])
+  second.destroy()
+  await clock.pass(9 * MINUTE)
+  assert.deepEqual(browsers.running(), ['bot-a'])
+  await clock.pass(MINUTE)
+  assert.deepEqual(browsers.running(), [])
+
+  const third = await stream('bot-b')
+  third.destroy()
+  await clock.pass(0)
+  const last = await stream('bot-c')
+  assert.deepEqual([browsers.running(), readdirSync(root).sort()], [['bot-c'], ['bot-a', 'bot-b', 'bot-c']])
+  browsers.stopAll()
+  assert.deepEqual([last.destroyed, browsers.running()], [true, []])
+  assert.ok(await stream('bot-c'), 'the one before still saved what it had')
+  await browsers.close()
+  assert.equal(existsSync(join(root, 'bot-c/in-use')), false)
+  assert.equal(await drive('bot-a'), 'not-lent')
+})
+
+test('a browser that can’t be driven is given up, or ends by itself', async (t) => {
+  const { browsers, clock, drive } = open(t)
+  assert.equal(await drive('deaf'), 'no-chrome')
+  assert.deepEqual(browsers.running(), ['deaf'])
+  await clock.pass(10 * MINUTE)
+  assert.deepEqual(browsers.running(), [])
+  const mute = browsers.open('mute', nowhere)
+  while (browsers.running().length > 0) {
+    await new Promise((next) => setTimeout(next, 5))
+    await clock.pass(1_000)
+  }
+  assert.deepEqual(await mute, { failed: 'no-chrome' })
+})
+
+test('pages reach a site by the check of whoever drives their browser, and by no other way', async (t) => {
+  const { browsers, root, stream } = open(t)
+  const asked: object[] = []
+  await stream('bot-a')
+  await stream('bot-a', {
+    async open(site) {
+      asked.push(site)
+      if (site.port !== 443) return site.port === 80 ? { refused: 'home-network' } : { failed: 'refused' }
+      const [socket, far] = duplexPair()
+      far.pipe(far)
+      return { socket }
+    },
+  })
+  const [, port] = /socks5:\/\/127\.0\.0\.1:(\d+)$/.exec(readFileSync(join(root, 'bot-a/in-use'), 'utf8')) ?? []
+  const name = [3, 9, ...Buffer.from('a.example')]
+  /** What the gate answers, in one piece. */
+  const say = async (...bytes: number[]) => {
+    const client = connect(Number(port), '127.0.0.1')
+    client.end(Buffer.from(bytes))
+    return [...Buffer.concat(await client.toArray())]
+  }
+  const reply = (code: number) => [5, 0, 5, code, 0, 1, 0, 0, 0, 0, 0, 0]
+  assert.deepEqual(await say(5, 1, 0, 5, 1, 0, ...name, 1, 187, 7, 8, 9), [...reply(0), 7, 8, 9])
+  assert.deepEqual(await say(5, 1, 0, 5, 1, 0, 1, 10, 0, 0, 8, 0, 80), reply(2))
+  assert.deepEqual(await say(5, 1, 0, 5, 1, 0, 4, ...Array(15).fill(0), 1, 0, 22), reply(5))
+  assert.deepEqual(await say(5, 1, 0, 5, 2, 0, ...name, 1, 187), reply(7))
+  assert.deepEqual(await say(5, 1, 2), [5, 255])
+  assert.deepEqual(asked, [
+    { host: 'a.example', port: 443 },
+    { host: '10.0.0.8', port: 80 },
+    { host: '0:0:0:0:0:0:0:1', port: 22 },
+  ])
+  browsers.stopAll()
+  await assert.rejects(say(5, 1, 0), { code: 'ECONNREFUSED' })
+})
+
+test('only a program in the app’s own folder is taken for the browser', (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'engine-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const bundle = join(folder, 'bundle')
+  mkdirSync(bundle)
+  for (const place of [folder, bundle]) writeFileSync(join(place, 'start'), '')
+  const found = (executable: unknown) => {
+    writeFileSync(join(bundle, 'manifest.json'), JSON.stringify({ chrome: { executable } }))
+    return bundledBrowser(bundle)
+  }
+  assert.equal(found('start'), join(bundle, 'start'))
+  for (const other of ['../start', 'missing', '', 7]) assert.equal(found(other), undefined)
+  for (const none of [folder, undefined]) assert.equal(bundledBrowser(none), undefined)
+})
