@@ -127,9 +127,11 @@ export function createBotBrowsers({
     browser.callOffIdle()
     gate?.close()
     for (const stream of streams) stream.destroy()
-    const ended = end(browser).then(() => {
-      if (ending.get(profile) === ended) ending.delete(profile)
-    })
+    const ended = end(browser)
+      .catch(({ message }) => log(`bots' browser ${profile} doesn't end: ${message}`))
+      .then(() => {
+        if (ending.get(profile) === ended) ending.delete(profile)
+      })
     ending.set(profile, ended)
   }
 

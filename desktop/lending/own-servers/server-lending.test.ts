@@ -266,3 +266,29 @@ test('a server that others sign in to is asked about once for each pairing, and 
   const { enabled, own } = Object(await saved)
   assert.deepEqual([enabled, own], [true, undefined])
 })
+
+test('My Cloud gets the person’s own browser only after their yes to that, and loses it by the switch', async (t) => {
+  const { ask, person, clock, facts, sharing, file, seen } = await open(t)
+  assert.equal(await ask('ours', 'sharing:browsing'), null)
+  facts.status = 'connected'
+  sharing.cloudChanged()
+  await clock.pass(SECOND)
+  const lent = { internet: true, ownBrowsers: true, chrome: false, paused: false }
+  assert.deepEqual(await ask('ours', 'sharing:browsing'), lent)
+
+  const { id } = Object(file().records.cloud)
+  for (const [answer, chrome] of [
+    ['Cancel', false],
+    ['Let it use Chrome', true],
+  ] as const) {
+    const asked = ask('ours', 'sharing:lend-chrome', true)
+    assert.match((await person.answer(answer)).detail ?? '', /signed in.*read all of your files/)
+    assert.deepEqual(await asked, { ...lent, chrome })
+  }
+  const now = Object(file().records.cloud)
+  assert.deepEqual([now.chrome, now.folders.length, now.id === id], [true, 1, false])
+  sharing.cloudChanged()
+  await clock.pass(SECOND)
+  assert.deepEqual(await ask('ours', 'sharing:lend-chrome', false), lent)
+  assert.equal(seen.boxes.length, 0)
+})
