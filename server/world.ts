@@ -264,7 +264,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       answerPrivately: (what: unknown) => answerPrivately(running, what),
       /** Opens a SOCKS5 port. Whoever uses that goes online by way of the computer that is lent to this place. */
       async openSocks() {
-        const { port, close } = await openSocksGate(() => running.lentLinks.sites)
+        const { port, close } = await openSocksGate({ open: (site) => running.lentLinks.openSite(site) })
         servers.push({ stop: async () => close() })
         return port
       },

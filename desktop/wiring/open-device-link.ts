@@ -30,4 +30,3 @@ export async function openDeviceLink(
   }
   return { link, browsers }
 }
-export type OpenDeviceLink = Awaited<ReturnType<typeof openDeviceLink>>

@@ -2,8 +2,13 @@ import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { type AddressInfo, createServer } from 'node:net'
 import { type Duplex, duplexPair } from 'node:stream'
-import type { SiteEgress } from '../../desktop/lending/device-link/egress.ts'
-import { createLinkMux, type LinkMux, type StreamTarget } from '../../desktop/lending/device-link/link-mux.ts'
+import type { Site } from '../../desktop/lending/device-link/egress.ts'
+import {
+  createLinkMux,
+  type LinkMux,
+  type StreamAnswer,
+  type StreamTarget,
+} from '../../desktop/lending/device-link/link-mux.ts'
 import type { Caller } from '../http.ts'
 import { type Line, takeWebSocket } from '../web-socket.ts'
 import type { LentComputers } from './lent-computers.ts'
@@ -67,19 +72,17 @@ export function createLentLinks(computers: Pick<LentComputers, 'known' | 'newest
       for (const { line } of links.values()) line.close(ASLEEP)
     },
 
-    /** The way to the web by way of the person's computer. */
-    sites: {
-      async open(site) {
-        const opened = await open(site)
-        if ('gone' in opened) return { failed: 'unreachable' }
-        if (!('join' in opened)) return opened
-        const [socket, far] = duplexPair()
-        socket.on('close', () => far.destroy())
-        far.on('close', () => socket.destroy())
-        opened.join(far)
-        return { socket }
-      },
-    } satisfies SiteEgress as SiteEgress,
+    /** Connects to a site by way of the person's computer. */
+    async openSite(site: Site): Promise<StreamAnswer> {
+      const opened = await open(site)
+      if ('gone' in opened) return { failed: 'unreachable' }
+      if (!('join' in opened)) return opened
+      const [socket, far] = duplexPair()
+      socket.on('close', () => far.destroy())
+      far.on('close', () => socket.destroy())
+      opened.join(far)
+      return { socket }
+    },
 
     /** A port of this machine, good for one connection, that leads to a browser there. */
     async browserPort(target: StreamTarget): Promise<number> {

@@ -55,6 +55,8 @@ async function titleOf(url: string, port: number): Promise<string> {
     const { sessionId } = await ask('Target.attachToTarget', { targetId, flatten: true })
     await ask('Page.enable', {}, sessionId)
     const loaded = hear('Page.loadEventFired')
+    // Nobody waits for it where the page can't be reached.
+    loaded.catch(() => {})
     const { errorText } = await ask('Page.navigate', { url }, sessionId)
     if (errorText) throw new Error(`${url}: ${errorText}`)
     await loaded

@@ -23,14 +23,14 @@ const PROFILE = /^[a-z\d][\w.-]{0,99}$/i
 interface Browser {
   readonly profile: string
   /** The check of the link that drove it last. */
-  egress: SiteEgress | undefined
+  egress: SiteEgress
   readonly streams: Set<Duplex>
   /** Ends it when nobody has used it for long. */
   callOffIdle(): void
   gate?: Awaited<ReturnType<typeof openSocksGate>>
   program?: ChildProcess
   driven?: DrivenBrowser
-  started: Promise<ChromeDoor>
+  readonly started: Promise<ChromeDoor>
 }
 
 /**
@@ -79,7 +79,7 @@ export function createBotBrowsers({
     await ending.get(profile)
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await rm(join(folder, PORT_FILE), { force: true })
-    const gate = await openSocksGate(() => browser.egress)
+    const gate = await openSocksGate({ open: (site) => browser.egress.open(site) })
     browser.gate = gate
     if (!isCurrent(browser)) {
       gate.close()

@@ -4,6 +4,9 @@ import { join, normalize, sep } from 'node:path'
 import * as v from 'valibot'
 import { cleaner } from '../../ground/forms.ts'
 
+/** A browser without such a script would start, and never answer. */
+const ANSWER_MS = 10_000
+
 const readManifest = cleaner(v.object({ chrome: v.object({ executable: v.pipe(v.string(), v.nonEmpty()) }) }))
 
 /** The browser without a window that the app brings, if it does. Nothing outside of its own folder counts. */
@@ -18,11 +21,10 @@ export function bundledBrowser(folder: string | undefined): string | undefined {
   }
 }
 
-/** Whether the browser can be kept to its own folder here. On Linux its start script says so. */
-export const canBeKeptIn = (program: string, platform = process.platform): Promise<boolean> =>
+/** Whether the browser can be kept to its own folder here, by its start script's own word. */
+export const canBeKeptIn = (program: string): Promise<boolean> =>
   new Promise((settle) => {
-    if (platform !== 'linux') return settle(true)
-    execFile(program, ['--can-start'], (error) => settle(error === null))
+    execFile(program, ['--can-start'], { timeout: ANSWER_MS }, (error) => settle(error === null))
   })
 
 const KEYS: Partial<Record<NodeJS.Platform, string>> = {

@@ -75,30 +75,25 @@ const asking = lines('GET /devtools/browser/x HTTP/1.1', 'Host: a.example', ...U
 
 test('the browser hears nothing but an accepted request, and what follows only once it has agreed', async (t) => {
   const agreed = 'HTTP/1.1 101 Switching Protocols\r\n\r\n'
-  const REFUSED = /^HTTP\/1\.1 403 Forbidden\r\n/
-  for (const { says, answer = agreed, hears, gets } of [
-    { says: `${asking}more`, hears: ['', 'more'], gets: `${agreed}bye` },
-    {
-      says: `${asking}GET /json/list HTTP/1.1\r\n\r\n`,
-      answer: 'HTTP/1.1 404 Not Found\r\n\r\n',
-      hears: [''],
-      gets: /404/,
-    },
-    { says: 'GET /json/new?x HTTP/1.1\r\nHost: a\r\n\r\n', hears: [], gets: REFUSED },
-    { says: `${asking.slice(0, -2)}X: ${'x'.repeat(16_384)}\r\n\r\n`, hears: [], gets: REFUSED },
-    { says: 'GET /devtools/browser/x HTT', hears: [], gets: '' },
-    { says: asking, answer: '', hears: [''], gets: 'bye' },
+  const REFUSED = 'HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\nConnection: close\r\n\r\n'
+  const missing = 'HTTP/1.1 404 Not Found\r\n\r\n'
+  /** `hears` is what the browser hears behind the head, if it hears anything. */
+  for (const { says, ends, answer = agreed, hears, gets } of [
+    { says: `${asking}more`, hears: 'more', gets: `${agreed}bye` },
+    { says: `${asking}GET /json/list HTTP/1.1\r\n\r\n`, answer: missing, hears: '', gets: missing },
+    { says: asking, answer: '', hears: '', gets: 'bye' },
+    { says: 'GET /json/new?x HTTP/1.1\r\nHost: a\r\n\r\n', gets: REFUSED },
+    { says: `${asking.slice(0, -2)}X: ${'x'.repeat(16_384)}\r\n\r\n`, gets: REFUSED },
+    { says: 'GET /devtools/browser/x HTT', ends: true, gets: '' },
   ]) {
     const browser = await openBrowser(t, answer)
     const { socket } = await browser.door.open()
     assert.ok(socket)
-    if (says.endsWith('\r\n\r\n') || says.endsWith('more')) socket.write(says, 'latin1')
-    else socket.end(says)
-    const got = (await socket.toArray()).join('')
-    if (typeof gets === 'string') assert.equal(got, gets)
-    else assert.match(got, gets)
+    if (ends) socket.end(says)
+    else socket.write(says)
+    assert.equal((await socket.toArray()).join(''), gets)
     if (!socket.closed) await once(socket, 'close')
-    assert.equal(browser.heard.join(''), hears.length > 0 ? browser.head + hears.join('') : '')
+    assert.equal(browser.heard.join(''), hears === undefined ? '' : browser.head + hears)
   }
 
   const { door, heard } = await openBrowser(t, agreed)

@@ -14,7 +14,7 @@ const SILENT_MS = 25_000
 /** Codes of an end that the other side didn't choose. */
 const [STOPPED, BROKEN] = [1000, 1006]
 
-export interface LinkEnd {
+interface LinkEnd {
   readonly code: number
   readonly reason: string
 }

@@ -11,9 +11,7 @@ export async function addressesOf(host: string): Promise<string[]> {
   if (underWay < AT_ONCE) underWay += 1
   else await new Promise<void>((next) => waiting.push(next))
   const found = await new Promise<string[]>((settle) =>
-    lookUp(host, { all: true }, (_, found) =>
-      settle([found].flat().map((one) => (typeof one === 'string' ? one : one.address))),
-    ),
+    lookUp(host, { all: true }, (_, found) => settle(Array.isArray(found) ? found.map(({ address }) => address) : [])),
   )
   const next = waiting.shift()
   if (next) next()

@@ -20,8 +20,8 @@ const UNSUPPORTED = 7
 const codeOf = ({ refused, failed }: StreamAnswer) => (refused !== undefined ? 2 : failed === 'refused' ? 5 : 4)
 const reply = (code: number) => Buffer.from([VERSION, code, 0, 1, 0, 0, 0, 0, 0, 0])
 
-/** A SOCKS5 port on this computer. Whether and how a client gets to a site is the word of `egress`, asked for each. */
-export async function openSocksGate(egress: () => SiteEgress | undefined) {
+/** A SOCKS5 port on this computer. Whether and how a client gets to a site is the word of `egress`. */
+export async function openSocksGate(egress: SiteEgress) {
   const sockets = new Set<Duplex>()
   function keep(socket: Duplex) {
     sockets.add(socket)
@@ -36,7 +36,7 @@ export async function openSocksGate(egress: () => SiteEgress | undefined) {
     client.write(Buffer.from([VERSION, NO_PASSWORD]))
 
     const site = await readSite(client)
-    const answer = site && (await ask(site))
+    const answer = site && (await egress.open(site).catch((): StreamAnswer => ({ failed: 'unreachable' })))
     if (!answer?.socket) return void client.end(reply(answer ? codeOf(answer) : UNSUPPORTED), () => client.destroy())
     const { socket } = answer
     if (client.destroyed) return void socket.destroy()
@@ -44,11 +44,6 @@ export async function openSocksGate(egress: () => SiteEgress | undefined) {
     client.write(reply(0))
     passOn(client, socket)
     passOn(socket, client)
-  }
-
-  async function ask(site: { readonly host: string; readonly port: number }): Promise<StreamAnswer> {
-    const open = async () => egress()?.open(site)
-    return (await open().catch(() => ({ failed: 'unreachable' }))) ?? { refused: 'not-lent' }
   }
 
   const server = createServer({ allowHalfOpen: true, noDelay: true }, (client) => {
