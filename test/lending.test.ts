@@ -35,7 +35,7 @@ test('with a real keyring, real folders and a real shell, My Cloud’s bots work
   await until('My Cloud', () => sharing.cloudState(places.cloud).connected)
   const connects = told.filter(({ name, route }) => name === 'cloud' && route === 'connect')
   const { folders, terminal, internet, platform } = Object(connects[0]?.body)
-  assert.deepEqual([connects.length, folders.length, terminal, internet, platform], [1, 1, true, undefined, 'linux'])
+  assert.deepEqual([connects.length, folders.length, terminal, internet, platform], [1, 1, true, false, 'linux'])
   assert.deepEqual([folders[0].name, folders[0].write], ['home', true])
 
   assert.equal(await tell('cloud', 'read notes/plan.md'), 'Water the plants')
