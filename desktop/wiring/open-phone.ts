@@ -15,11 +15,13 @@ import { createPhoneLinkFact } from '../phone/older-phones-fact.ts'
 import { createPairing } from '../phone/pairing.ts'
 import { createRelay } from '../phone/relay/relay.ts'
 import { type RemotePolicy, remotePolicyAllows } from '../phone/remote-policy.ts'
+import { GATEWAY_PORT } from '../phone/secure-address/secure-address.ts'
 import { createTailnetShare } from '../phone/tailnet/tailnet-share.ts'
 import { checkTailscale } from '../phone/tailnet/tailscale-check.ts'
 import { createWaysIn } from '../phone/ways-in.ts'
 import { onTailnet } from '../places/servers/tailnet.ts'
 import type { PhoneLink as PhoneLinkState } from '../presence/awake/reachable.ts'
+import { addOwnListeners } from '../this-computer/server-child/own-listeners.ts'
 import type { wireAwake } from './awake.ts'
 import type { wireCredentials } from './credentials.ts'
 import type { Everywhere } from './everywhere.ts'
@@ -74,6 +76,7 @@ export function openPhone({
     token: launch.companionToken,
     log,
   })
+  addOwnListeners([...Object.values(PORTS), GATEWAY_PORT])
   async function policy() {
     await organization.whenRestored()
     return organization.remotePolicy()

@@ -8,7 +8,7 @@ import type { StartGuardian } from './start-guardian.ts'
 import { writeToken } from './token-files.ts'
 
 /** Where whatever comes by the address enters this computer. */
-const PORT = 8812
+export const GATEWAY_PORT = 8812
 const CHECKS_MS = 15_000
 const CHECK_MS = 2_500
 const CHECK_AGAIN_MS = 250
@@ -124,7 +124,7 @@ export function createSecureAddress({
     let failures = 0
     while (!ended.aborted) {
       tell({ status: 'starting', endpoint })
-      const error = await attempt({ connector, target, port: PORT }, { endpoint, token }, ended, () => {
+      const error = await attempt({ connector, target, port: GATEWAY_PORT }, { endpoint, token }, ended, () => {
         failures = 0
         tell({ status: 'ready', endpoint })
         tried()
