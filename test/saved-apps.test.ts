@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from './support/app.ts'
@@ -34,9 +34,8 @@ test('a launcher starts the app with its own window in front, as it was left, wh
   const windowClass = /^StartupWMClass=(.*)$/m.exec(entry)?.[1]
   assert.equal(person('search', '--class', `^${windowClass}$`), inFront())
   inFront('windowsize', '700', '500')
-  await until('its new size', () =>
-    readFileSync(join(home.folder, 'Marlzelk/app-windows.json'), 'utf8').includes('700'),
-  )
+  const sizes = join(home.folder, 'Marlzelk/app-windows.json')
+  await until('its new size', () => existsSync(sizes) && readFileSync(sizes, 'utf8').includes('700'))
 
   await notes.run(`{ const page = document.querySelector('textarea'); page.value = 'milk'
     page.dispatchEvent(new Event('input')) }`)
