@@ -11,7 +11,7 @@ import { ControlPlaneError, failureInLog, isRefused, problemOf, sentenceOf } fro
 import { createHealth } from './control-plane-health.ts'
 
 /** What a person asks for counts as a need for so long, and a code that they asked for as a sign-in under way. */
-export const REQUEST_WINDOW_MS = 3_600_000
+const REQUEST_WINDOW_MS = 3_600_000
 
 /** Each look at the address counts there as use of it, and keeps one that nobody uses. */
 const CHECKED_FOR_MS = 450_000

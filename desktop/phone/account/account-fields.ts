@@ -49,7 +49,7 @@ const ACCOUNT = [
 ]
 
 /** The person's account at the control plane, and this computer as it is known there. */
-export interface StoredAccount {
+interface StoredAccount {
   readonly email: string
   readonly userId: string
   /** An empty text where it is missing, as below. */

@@ -14,7 +14,7 @@ const OUTAGE_STEPS_MS = [600_000, 1_800_000, 7_200_000]
 const OUTAGE_AFTER = 2
 
 /** What to do about an address that isn't as it should be. */
-export type Mend = (what: { readonly isGone: boolean }) => Promise<unknown>
+type Mend = (what: { readonly isGone: boolean }) => Promise<unknown>
 
 /**
  * Whether the control plane still has the address that is stored here. Only its own word ever forgets one: that phones

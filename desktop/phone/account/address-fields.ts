@@ -7,7 +7,7 @@ import { httpsOrigin } from './forms.ts'
 const ORIGIN_VERSION = 2
 
 /** This computer's secure address, and the token of the connector that serves it. */
-export interface ManagedTunnelAccess {
+interface ManagedTunnelAccess {
   readonly endpoint: string
   readonly token: string
 }

@@ -1,17 +1,7 @@
 import { isUuid } from './forms.ts'
 
 /** What a page may know of a failure. */
-export const PROBLEMS = [
-  'unconfigured',
-  'unreachable',
-  'sign_in',
-  'busy',
-  'limit',
-  'update',
-  'address',
-  'failed',
-] as const
-export type Problem = (typeof PROBLEMS)[number]
+export type Problem = 'unconfigured' | 'unreachable' | 'sign_in' | 'busy' | 'limit' | 'update' | 'address' | 'failed'
 
 interface Failure {
   /** To the person. */

@@ -18,10 +18,10 @@ export const isBare = ({ username, password, pathname, search, hash, href }: URL
   !username && !password && pathname === '/' && !search && !hash && !/[?#]$/.test(href)
 
 const text = v.string()
-export const emailForm = v.pipe(v.unknown(), v.transform(cleanEmail), v.string())
+const emailForm = v.pipe(v.unknown(), v.transform(cleanEmail), v.string())
 export const originForm = v.pipe(v.unknown(), v.transform(httpsOrigin), v.nonEmpty())
 export const connectorTokenForm = v.custom<string>(isConnectorToken)
-export const userIdForm = v.pipe(text, v.minLength(1), v.maxLength(256))
+const userIdForm = v.pipe(text, v.minLength(1), v.maxLength(256))
 
 export const userForm = v.object({ id: userIdForm, email: emailForm })
 export type ControlPlaneUser = v.InferOutput<typeof userForm>

@@ -84,8 +84,11 @@ test('nothing gets through once the companion is gone or silent, or the gateway 
   assert.deepEqual(await refused(), refusal)
 })
 
-test('an answer that breaks off doesn’t look whole', async (t) => {
+test('an answer arrives also where its body wasn’t wanted, and one that breaks off doesn’t look whole', async (t) => {
   const { companion, url } = await openBoth(t)
+  companion.once('request', (_, answer) => answer.writeHead(413).end('too big'))
+  const big = await fetch(url, { method: 'POST', body: new Uint8Array(2 ** 22) })
+  assert.deepEqual([big.status, await big.text()], [413, 'too big'])
   companion.on('request', (_, answer) => {
     answer.write('half')
     setImmediate(() => answer.destroy())

@@ -8,6 +8,8 @@ const { createServer, request } = process.getBuiltinModule('node:http')
 
 /** Until the companion's answer begins. From then on, it may take as long as it likes. */
 const SILENCE_MS = 30_000
+/** Who keeps a connection for the next request would find it closed just then. */
+const IDLE_MS = 120_000
 /** All that a client needs to hear when its WebSocket is taken. */
 const ACCEPTANCE = [
   'upgrade',
@@ -45,7 +47,7 @@ export async function openGateway({
   let isOpen = true
   const mayPass = () => isOpen && isAlive()
 
-  const server = createServer(pass)
+  const server = createServer({ requestTimeout: 0, keepAliveTimeout: IDLE_MS }, pass)
   server.on('upgrade', passSocket)
   server.on('clientError', (_, socket) => socket.destroy())
   server.listen(port, '127.0.0.1')
@@ -80,7 +82,9 @@ export async function openGateway({
     // One that may close after its answer does so in the middle of a body that it refuses, and the answer is lost.
     const onward = ask(incoming, ['Connection', 'keep-alive', ...framing], 'companion origin timed out')
     response.once('close', () => onward.destroy())
-    onward.on('error', () => refuse(response))
+    // One that refuses a body may close before it has read all of that. Its answer counts.
+    onward.on('error', () => response.headersSent || refuse(response))
+    onward.once('close', () => incoming.resume())
     onward.on('response', (answer) => {
       onward.setTimeout(0)
       if (!mayPass()) {
@@ -137,7 +141,6 @@ export async function openGateway({
 }
 
 function refuse(response: ServerResponse) {
-  if (response.headersSent) return void response.destroy()
   const body = JSON.stringify({ error: 'companion origin unavailable' })
   response.writeHead(503, {
     'cache-control': 'private, no-store',

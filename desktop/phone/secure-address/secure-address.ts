@@ -192,8 +192,6 @@ export function createSecureAddress({
     return false
   }
 }
-export type SecureAddress = ReturnType<typeof createSecureAddress>
-
 const aborted = (signal: AbortSignal) =>
   new Promise<void>((done) => {
     if (signal.aborted) return done()

@@ -6,7 +6,7 @@ import { asArguments, type Guarded, minimalEnvironment } from './guardian.ts'
 const ENTRY = fileURLToPath(new URL('guardian-main.ts', import.meta.url))
 const [END_MS, TERM_MS] = [1_500, 500]
 
-export interface Guardian {
+interface Guardian {
   /** Fires once it has ended. */
   readonly gone: AbortSignal
   /** Asks it to end, and waits for that, but not for ever. Only the guardian may end the connector, so it is never killed. */
