@@ -123,6 +123,9 @@ function saved({ outcome }) {
   throw new Error(outcome === 'name' ? 'A name has letters or digits.' : 'That didn’t work. Please try again later.')
 }
 
+/** The person's other computers may have a server each. */
+const nearby = ({ dnsName, online }) => (online && dnsName ? dnsName : [])
+
 /** What ＋ offers: a server first, and all else folded below. */
 export async function add({ state: { add: may }, close, show }) {
   const { cloudAdd, workspaces } = fwb
@@ -135,6 +138,7 @@ export async function add({ state: { add: may }, close, show }) {
         undefined,
         newServer(async (link) => ((await workspaces.add('link', link)) ? close() : 'It was not connected.'), {
           main: true,
+          suggestions: workspaces.tailscalePeers().then(({ peers }) => peers.flatMap(nearby)),
         }),
       ),
     may.local &&

@@ -87,7 +87,8 @@ export const entry = (name, button, run, asked, { about, main, more } = {}) =>
 
 /**
  * A button that stands by itself and shows what came of it. `asked` names what the person fills in first: a label alone,
- * or a label with `type`, `value`, `suggestions` or `options` (texts by their values). `more` is the same for what few change.
+ * or a label with `type`, `value`, `options` (texts by their values) or `suggestions`, which may come later. `more` is the same
+ * for what few change.
  */
 export function operation(label, run, asked = {}, { main = false, more } = {}) {
   const answer = h('output')
@@ -218,7 +219,7 @@ export function looked(state, element, { everyMs = LOOK_MS, left = () => {} } = 
 }
 
 let lists = 0
-function field(name, { label, options, value, type = 'text', placeholder, suggestions = [] }) {
+function field(name, { label, options, value, type = 'text', placeholder, suggestions }) {
   const control = options
     ? h(
         'select',
@@ -226,11 +227,10 @@ function field(name, { label, options, value, type = 'text', placeholder, sugges
         Object.entries(options).map(([code, text]) => h('option', { value: code, selected: code === value }, text)),
       )
     : h('input', { name, type, value, placeholder, autocomplete: 'off', dir: 'auto' })
-  if (suggestions.length) {
-    const list = h(
-      'datalist',
-      { id: `list-${++lists}` },
-      suggestions.map((one) => h('option', { value: one })),
+  if (suggestions) {
+    const list = h('datalist', { id: `list-${++lists}` })
+    attempt(() => suggestions).then(({ value: all = [] }) =>
+      list.append(...all.map((one) => h('option', { value: one }))),
     )
     control.setAttribute('list', list.id)
     return h('label', {}, label, control, list)
