@@ -12,7 +12,7 @@ const STOP_MS = 2_500
 
 /** The person's phones reach this computer. All of it loads once somebody has turned that on, or looks at it. */
 export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
-  const { shell, path, log } = needs
+  const { shell, isRemoteClient, path, log } = needs
   const settingsPath = path('companion-settings.json')
   const { open, opened, opening } = onFirstUse(async () => {
     const { openPhone } = await import('./open-phone.ts')
@@ -29,7 +29,7 @@ export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
     receive: (child: Child, message: unknown) => opened()?.share.receive(child, message) === true,
     /** Behind the first window, which has the computer to itself. */
     async start() {
-      if (!existsSync(settingsPath)) return
+      if (!existsSync(settingsPath) || isRemoteClient()) return
       await open()
         .then(({ link, share, account }) => Promise.all([share.apply(), link.startAtLaunch(), account.restore()]))
         .catch((error) => log(`phone link: ${reasonOf(error)}`))
