@@ -18,7 +18,9 @@ test('the person’s other computers open this one over Tailscale, for as long a
     const link = (call: string) => page.run(`fwb.companion.${call}`) as Promise<State>
     const isAt = (origin: string | null) =>
       until(`the address ${origin}`, async () => (await link('state()')).tailnetShare.origin === origin)
-    return { app, link, isAt }
+    const server = async () =>
+      ((await page.run(`fetch('/api/health').then((answer) => answer.json())`)) as { pid: number }).pid
+    return { app, link, isAt, server }
   }
 
   const first = await begin()
@@ -38,6 +40,13 @@ test('the person’s other computers open this one over Tailscale, for as long a
   await until('a hold, though no page has asked', () => holds() === 2)
   await second.isAt('https://desk.tail1.ts.net')
   assert.match(home.log(), /tailnet: ending a tailscale serve an earlier run left behind/)
+  assert.deepEqual(tailscale.serving(), [SERVED])
+
+  const told = () => home.record().filter(({ message }) => message?.type === 'marlzelk:tailnet-share').length
+  const before = told()
+  process.kill(await second.server(), 'SIGKILL')
+  await until('a new server to hear of it', () => told() > before)
+  await second.isAt('https://desk.tail1.ts.net')
   assert.deepEqual(tailscale.serving(), [SERVED])
   second.app.kill('SIGTERM')
   await second.app.ended

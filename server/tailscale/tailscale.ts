@@ -55,9 +55,15 @@ export function openTailscale(folder: string) {
     fileOf: (pid: number) => join(folder, RUNNING, String(pid)),
     /** What its `serve` was started with and serves now. */
     serving(): string[] {
-      return readdirSync(join(folder, RUNNING)).flatMap((pid) =>
-        isAlive(Number(pid)) ? readFileSync(join(folder, RUNNING, pid), 'utf8') : [],
-      )
+      return readdirSync(join(folder, RUNNING)).flatMap((pid) => {
+        try {
+          process.kill(Number(pid), 0)
+          return readFileSync(join(folder, RUNNING, pid), 'utf8')
+        } catch {
+          // It has ended.
+          return []
+        }
+      })
     },
   }
 }
@@ -67,12 +73,4 @@ export function installTailscale(folder: string) {
   mkdirSync(join(folder, RUNNING), { recursive: true, mode: 0o700 })
   const tool = writeProgram(join(folder, 'tailscale'), new URL('tool.ts', import.meta.url), folder)
   return { ...openTailscale(folder), tool }
-}
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
 }
