@@ -55,8 +55,10 @@ export function waysIn(companion, source) {
       about: 'An update left on what your phones had used lately.',
     })
 
-  function others({ on, origin, problem, isDenied }) {
-    if (!on) return []
+  /** As the person chose it, also while their organization forbids it. */
+  const mayOthers = ({ routes }) => routes.tailscale.computers === true
+  function others({ isWanted, origin, problem, isDenied }) {
+    if (!isWanted) return []
     const why = problem ? TAILSCALE[problem] : isDenied && `It could have https, too. ${OPERATOR}`
     const again = async () => void told(await companion.refreshTailscale())
     return [
@@ -86,10 +88,10 @@ export function waysIn(companion, source) {
       follows(
         'They can open this one',
         'Over Tailscale, your private network. Nobody else can.',
-        ({ tailnetShare }) => tailnetShare.on,
+        mayOthers,
         companion.setTailscaleComputers,
       ),
-      live(source, ({ tailnetShare }) => tailnetShare, others),
+      live(source, (state) => ({ isWanted: mayOthers(state), ...state.tailnetShare }), others),
     ),
     group(
       undefined,
