@@ -1,57 +1,9 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type TestContext, test } from 'node:test'
-import { createChildren } from '../../platform/memory/children.ts'
-import { createMadeUpClock } from '../../test/support/made-up-clock.ts'
-import { runDisk } from '../../test/support/run-disk.ts'
-import { createCloudPowerGate } from '../cloud/clouds/power-gate.ts'
-import { openCloudFiles } from './cloud-files.ts'
+import { test } from 'node:test'
+import { computerWithFolders as computer, LONG_AGO } from '../../test/support/computer-with-folders.ts'
 import type { CloudFilesState } from './files-state.ts'
-import { foldersAndCloud } from './made-up-folders.ts'
-
-const LONG_AGO = new Date(2020, 0, 1)
-
-async function computer(t: TestContext) {
-  const sides = await foldersAndCloud(t)
-  const { home, cloud, world } = sides
-  const children = createChildren((child) => runDisk(child, () => () => {}))
-  const clock = createMadeUpClock()
-  const power = createCloudPowerGate()
-  const said: string[] = []
-  const site = { origin: cloud.origin as string | undefined, online: true }
-  const seen: CloudFilesState[] = []
-  const open = () =>
-    openCloudFiles({
-      ...sides,
-      folder: join(home, 'app/cloud-sync'),
-      documentsDir: join(home, 'Documents'),
-      homeDir: home,
-      hostname: 'Laptop',
-      ownFolders: () => [join(home, 'app')],
-      cloudOrigin: () => site.origin,
-      fetch: async (url, init) => {
-        if (!site.online) throw new TypeError('fetch failed')
-        return sides.fetch(url, init)
-      },
-      power,
-      startChild: children.startChild,
-      onChange: (state) => seen.push(state),
-      clock,
-      log: (line) => said.push(line),
-    })
-  const put = (path: string, text = path) => {
-    sides.put(join(home, path), text)
-    utimesSync(join(home, path), LONG_AGO, LONG_AGO)
-  }
-  const copies = () => {
-    const folder = join(cloud.dataDir, 'shared-folders/copies')
-    return existsSync(folder)
-      ? readdirSync(folder).map((id) => Object.keys(sides.filesIn(join(folder, id))).length)
-      : []
-  }
-  return { ...sides, world, children: children.seen.children, clock, power, said, site, seen, open, put, copies }
-}
 
 test('a folder that the person picked is at My Cloud, stays through restarts, and goes when they stop', async (t) => {
   const { open, put, home, copies, site, children, seen } = await computer(t)

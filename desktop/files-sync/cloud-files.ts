@@ -12,20 +12,14 @@ import { createDiskProcess } from './disk-process.ts'
 import { type CloudFilesEntry, openFilesSettings } from './files-settings.ts'
 import { type CloudFilesState, createFilesState } from './files-state.ts'
 import type { TrashItem } from './landing.ts'
+import type { LentFolder } from './lent-copies/lending.ts'
+import { createLentCopies, type LentCopiesNeeds } from './lent-copies/lent-copies.ts'
 import { listenToChanges } from './long-poll.ts'
 import { createPasses } from './passes.ts'
 import { createRunPass } from './run-pass.ts'
 import { createSyncClient } from './sync-client.ts'
 
 const FULL_PASS_MS = 5 * 60_000
-
-/** A folder that bots may use on this computer. */
-export interface LentFolder {
-  readonly id: string
-  readonly path: string
-  readonly name: string
-  readonly write: boolean
-}
 
 export class FolderRefused extends Error {
   readonly refusal: FolderRefusal
@@ -35,7 +29,7 @@ export class FolderRefused extends Error {
   }
 }
 
-interface Needs {
+interface Needs extends Pick<LentCopiesNeeds, 'lending' | 'cloudGrowsTo' | 'texts'> {
   /** Where what is known of one account's files lies. */
   readonly folder: string
   readonly documentsDir: string
@@ -49,6 +43,8 @@ interface Needs {
   readonly fetch: Fetch
   readonly power: Pick<CloudPowerGate, 'asleep' | 'wait' | 'signal'>
   readonly startChild: StartChild
+  /** What runs in the disk's own process. */
+  readonly diskProgram: string
   readonly trashItem: TrashItem
   readonly onChange: (state: CloudFilesState) => void
   readonly clock?: Clock
@@ -81,7 +77,8 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
     },
   })
   const looks = new Map<string, { readonly callOff: () => void; readonly count: number }>()
-  const runPass = createRunPass({ ...needs, disk, settings, fetch, state, outputsDir, again, now, over })
+  const followLending = createLentCopies({ ...needs, homeDir, settings, disk, state, check, now })
+  const runPass = createRunPass({ ...needs, disk, settings, fetch, state, outputsDir, followLending, again, now, over })
   const pass = createPasses(async (only) => {
     await runPass(only)
     // Without a folder to watch, nobody needs it until the next pass.

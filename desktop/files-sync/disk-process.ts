@@ -1,4 +1,3 @@
-import { fileURLToPath } from 'node:url'
 import type { Child, StartChild } from '../../platform/children.ts'
 import { realClock, wait } from '../ground/clock.ts'
 import type { Log } from '../ground/log.ts'
@@ -11,7 +10,6 @@ import { NoAnswerError } from './sync-client.ts'
 
 /** For the system's list of processes. */
 export const DISK_PROCESS = 'marlzelk-files'
-const program = fileURLToPath(new URL('./disk/program.ts', import.meta.url))
 const GONE_MS = 5_000
 const gone = () => new NoAnswerError('the process for files has ended')
 /** What a name with a date in it and the system's tools go by. */
@@ -22,6 +20,7 @@ export type DiskProcess = ReturnType<typeof createDiskProcess>
 /** Starts the disk's own process when something is asked of it, and as often as it ends before its time. */
 export function createDiskProcess({
   startChild,
+  diskProgram,
   stateFile,
   fetch,
   trashItem,
@@ -32,6 +31,7 @@ export function createDiskProcess({
   log,
 }: Pick<AppWork, 'changed' | 'progress'> & {
   startChild: StartChild
+  diskProgram: string
   stateFile: string
   fetch: Fetch
   trashItem: TrashItem
@@ -85,7 +85,7 @@ export function createDiskProcess({
     started.promise.catch(() => {})
     const requests = sendForOther(fetch)
     const environment = HANDED_ON.flatMap((name) => (env[name] === undefined ? [] : [[name, env[name]]]))
-    const child: Child = startChild(program, {
+    const child: Child = startChild(diskProgram, {
       name: DISK_PROCESS,
       args: [stateFile],
       env: Object.fromEntries(environment),

@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createAccountFolders } from './account-folders.ts'
-import type { CloudFiles, LentFolder } from './cloud-files.ts'
+import type { CloudFiles } from './cloud-files.ts'
 import { createFilesChannels } from './files-channels.ts'
+import type { LentFolder } from './lent-copies/lending.ts'
 
 const MINUTE = 60_000
 

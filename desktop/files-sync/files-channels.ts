@@ -1,19 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import type { Desk } from '../../platform/desk.ts'
-import type { CloudFiles, LentFolder } from './cloud-files.ts'
+import type { CloudFiles } from './cloud-files.ts'
 import type { FolderCheck } from './disk/folder-check.ts'
+import type { FilesLending } from './lent-copies/lending.ts'
 
 const TOKEN_MS = 30 * 60_000
 const someFolders = v.pipe(v.array(v.pipe(v.string(), v.maxLength(4_096))), v.maxLength(20))
 const folderId = v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))
-
-/** Has bots of My Cloud use folders here, while this computer is on. */
-export interface FilesLending {
-  /** Nothing where it can't be lent. */
-  lend(pcPath: string): Promise<LentFolder | undefined>
-  unlend(lentId: string): Promise<unknown>
-}
 
 /** A page shares only what the person picked, or what it suggested and this computer found to be fit: by a word for one use. */
 function createTokens(now: () => number) {
@@ -50,7 +44,7 @@ export function createFilesChannels({
   desk: Pick<Desk, 'pickFolder' | 'openPath'>
   /** Those of the account that is signed in. */
   files: () => Promise<CloudFiles>
-  lending: FilesLending
+  lending: Pick<FilesLending, 'lend' | 'unlend'>
   moreSpace: () => unknown
   /** Of the window in which the person picks a folder. */
   title: () => string

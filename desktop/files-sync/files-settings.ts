@@ -34,6 +34,8 @@ const saved = v.looseObject({
   origin: v.optional(v.string()),
   shared: v.array(entry),
   outputs: v.nullish(v.object({ enabled: v.boolean(), since: moment })),
+  /** The saved place of My Cloud that gave lent folders their ids. */
+  lentAt: v.optional(v.string()),
   /** Copies that are still to be removed there. */
   unregister: v.optional(v.array(v.string()), []),
 })

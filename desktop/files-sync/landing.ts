@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import { closeSync, fsyncSync, linkSync, lstatSync, openSync, renameSync, rmSync, type Stats } from 'node:fs'
 import { basename, dirname, join, sep } from 'node:path'
 import type { FileState } from '../../platform/desk.ts'
+import { realClock, wait } from '../ground/clock.ts'
 import { keepNames } from '../ground/json-file.ts'
 import { clashPath, firstBytes, validWirePath } from './rules.ts'
 
@@ -10,6 +11,9 @@ export type TrashItem = (path: string, as: FileState) => Promise<unknown>
 
 /** With the ending, the longest name that disks take. */
 const MOST_OF_NAME = 180
+/** A virus scanner or an indexer can hold a file for a moment. */
+const HELD = ['EPERM', 'EACCES', 'EBUSY']
+const HELD_MS = [5, 10, 20, 40, 80]
 /** What a disk without second names for its files says. */
 const KNOWS_NO_LINKS = ['EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS', 'EMLINK', 'EINVAL']
 
@@ -72,13 +76,25 @@ export async function land(
       if (isStill(whatIsAt(target), replaces)) throw error
     }
   }
-  if (!giveName(half, target)) return undefined
+  if (!(await onceFree(() => giveName(half, target)))) return undefined
   keepNames(dirname(target))
   return { size, mtimeMs }
 }
 
 const isStill = (found: Stats | undefined, { size, mtimeMs }: FileState) =>
   found?.isFile() === true && found.size === size && found.mtimeMs === mtimeMs
+
+async function onceFree<Done>(work: () => Done): Promise<Done> {
+  for (const ms of HELD_MS) {
+    try {
+      return work()
+    } catch (error) {
+      if (!HELD.includes(Object(error).code)) throw error
+      await wait(realClock, ms)
+    }
+  }
+  return work()
+}
 
 /** A second name is only given where there is nothing; a renamed file would take the place of what is there. */
 function giveName(half: string, target: string): boolean {

@@ -8,6 +8,7 @@ import type { DeletesAnswer } from './disk/share-folder.ts'
 import type { DiskProcess } from './disk-process.ts'
 import type { CloudFilesEntry, FilesSettings } from './files-settings.ts'
 import type { FilesState } from './files-state.ts'
+import type { createLentCopies } from './lent-copies/lent-copies.ts'
 import type { Some } from './passes.ts'
 import { createSyncClient, passStopper, SyncAuthError, SyncHttpError } from './sync-client.ts'
 
@@ -22,6 +23,7 @@ interface Needs {
   readonly fetch: Fetch
   readonly state: FilesState
   readonly outputsDir: string
+  readonly followLending: ReturnType<typeof createLentCopies>
   /** Whether a folder has more to do than there was time for, or a file that can only be read in a moment. */
   readonly again: (folderId: string, result: Pick<FolderPassResult, 'unfinished' | 'againInMs'>) => void
   readonly over: AbortSignal
@@ -57,8 +59,11 @@ export function createRunPass(needs: Needs) {
     if (settings.current().origin !== origin) await beginAnew(origin)
     await removeDropped()
     const summary = await client.summary()
+    const lent = await needs.followLending(client, summary)
+    if (lent?.hasDropped) await removeDropped()
     for (const { key } of settings.current().shared) await share(key)
     const outputs = settings.current().outputs.enabled ? await fetchOutputs() : { folders: 0, problem: null }
+    await lent?.report()
     const { totalBytes, freeBytes, syncedBytes: sharedBytes } = summary.disk
     const usedBytes = totalBytes - freeBytes
     state.publish({
@@ -97,22 +102,27 @@ export function createRunPass(needs: Needs) {
       if (!before || (only && before.id !== null && !only.has(before.id))) return
       try {
         const listed = summary.folders.find(({ id }) => id === before.id)
-        const { id: folderId, cloning } = listed ?? (await register(before))
+        const folder = listed ?? (await register(before))
+        const folderId = folder.id
         const entry = settings.entry(key)
         if (!entry) return
         // It makes its own copy of a repository first.
-        if (cloning) return state.setResult(key, { status: 'copying' })
+        if (folder.cloning) return state.setResult(key, { status: 'copying' })
+        const unlanded = (await lent?.land(entry, origin, folder)) ?? null
         const result = await disk.ask('share', {
           ...{ origin, folderId, local: entry.pcPath, answer: answerOf(entry), asksFirst: entry.asksFirst === true },
         })
         if (!settings.entry(key)) return
-        state.setResult(key, result)
+        const isStopped = result.status === 'synced' && unlanded !== null
+        const problem = result.problem ?? unlanded
+        state.setResult(key, { ...result, problem, ...(isStopped && { status: 'problem' }) })
         // The person's word counts once, for a folder that was there.
         if (result.status !== 'missing') {
           if (entry.deletes) settings.changeEntry(key, { deletes: null })
           if (entry.asksFirst && result.pendingDeletes === 0) settings.changeEntry(key, { asksFirst: false })
         }
         needs.again(folderId, result)
+        await lent?.tellSynced(entry, folderId, result)
       } catch (error) {
         if (passStopper(error) || over.aborted) throw error
         if (hasStatus(error, 410)) settings.changeEntry(key, { id: null })
@@ -120,9 +130,12 @@ export function createRunPass(needs: Needs) {
       }
     }
 
-    async function register({ key, id: former, pcPath, name, lentId }: CloudFilesEntry) {
+    async function register(entry: CloudFilesEntry) {
+      const { key, id: former, pcPath, name, lentId } = entry
       const { computerId } = settings.current()
-      const about = { computerId, computerName: needs.hostname, pcPath, name, ...(lentId && { lent: true }) }
+      const git = lent?.repositoryOf(entry)
+      const copied = lentId !== undefined && { lent: true, ...(git && { git }) }
+      const about = { computerId, computerName: needs.hostname, pcPath, name, ...copied }
       const registered = await registerAlone(key, about)
       if (former !== null && former !== registered.id) await disk.ask('forget', former)
       const { unregister } = settings.current()

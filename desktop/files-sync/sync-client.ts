@@ -97,6 +97,8 @@ const bots = v.object({
 })
 const staged = v.object({ id: v.string(), path: v.string(), sha256: v.string(), baseSha256: v.nullable(v.string()) })
 
+/** What a bot did in the copy of a lent folder. `baseSha256`: what it read before; null where it made the file. */
+export type StagedChange = v.InferOutput<typeof staged>
 export type SyncFileRecord = v.InferOutput<typeof file>
 export type SyncFolderRecord = v.InferOutput<typeof folder>
 export type SyncSummary = v.InferOutput<typeof summary>
@@ -148,16 +150,16 @@ export function createSyncClient({
   }
   const inFolder = (id: string, rest = '') => `/api/sync/folders/${encodeURIComponent(id)}${rest}`
 
-  async function request(method: string, path: string, { headers, wholeMs = REQUEST_MS, ...more }: Wish = {}) {
+  async function request(method: string, path: string, { headers, ...wish }: Wish = {}) {
+    const limits = { wholeMs: REQUEST_MS, ...wish }
     const answer = await heard(
       send(origin + path, {
         fetch,
         method,
         headers: { origin, ...BACKGROUND_HEADERS, ...headers },
         credentials: 'include',
-        wholeMs,
-        silenceMs: wholeMs,
-        ...more,
+        silenceMs: limits.wholeMs ?? REQUEST_MS,
+        ...limits,
       }),
     )
     if (answer.status !== 401 && answer.status !== 403) return answer
@@ -207,10 +209,17 @@ export function createSyncClient({
       (await ask(v.object({ staged: fittingItems(staged) }), 'GET', inFolder(id, '/staged'))).staged,
     stagedDone: (id: string, changeId: string, sha256: string) =>
       tell('POST', inFolder(id, `/staged/${encodeURIComponent(changeId)}`), { sha256 }),
-    async stagedFile(id: string, changeId: string, temporary: string) {
-      const answer = await request('GET', inFolder(id, `/staged/${encodeURIComponent(changeId)}`))
-      await write(answer, temporary, 'w')
-      return { sha256: answer.headers.get('x-kiv-sha256') }
+    /** Writes a bot's version into a file that was made for it, however long that takes. False where it doesn't fit there. */
+    async stagedFile(id: string, changeId: string, half: string, fits: (bytes: number) => boolean): Promise<boolean> {
+      try {
+        const path = inFolder(id, `/staged/${encodeURIComponent(changeId)}`)
+        const answer = await request('GET', path, { wholeMs: undefined, silenceMs: REQUEST_MS })
+        if (!answer.ok || fits(Number(answer.headers.get('content-length')))) return await write(answer, half, 'r+')
+        void answer.body?.cancel().catch(() => {})
+        return false
+      } catch (error) {
+        throw isTimeout(error) ? tooSlow(error) : error
+      }
     },
 
     async upload({ folderId, path, file, size, mtimeMs, sha256, baseSha256, goesOn }: Sent): Promise<UploadOutcome> {
@@ -345,7 +354,7 @@ function readPart(file: number, from: number, length: number): Uint8Array<ArrayB
 }
 
 /** Writes a file as it arrives. False when it has had its turn before all of it came. */
-async function write(answer: Response, to: string, how: 'a' | 'w', goesOn: () => boolean = () => true) {
+async function write(answer: Response, to: string, how: 'a' | 'w' | 'r+', goesOn: () => boolean = () => true) {
   if (!answer.ok) throw new SyncHttpError(answer.status, await jsonOf(answer))
   const opened = openSync(to, how, 0o600)
   const reader = answer.body?.getReader()

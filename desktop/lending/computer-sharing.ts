@@ -1,4 +1,5 @@
 import { CloudAsleepError } from '../cloud/clouds/power-gate.ts'
+import type { LentNow } from '../files-sync/lent-copies/lending.ts'
 import type { RemoteEntry } from '../ground/saved-places/environments.ts'
 import { createAsking } from './asks/asking.ts'
 import { lendingByHand } from './by-hand.ts'
@@ -38,16 +39,6 @@ export interface CloudLendingState extends Status {
   /** A job of its bots runs here. */
   readonly busy: boolean
 }
-
-/** What Files keeps a copy of at a Cloud. */
-export type LentToCloud =
-  | { readonly off: true }
-  | {
-      readonly lendingId: string
-      readonly folders: readonly Pick<SharedFolder, 'id' | 'path' | 'name' | 'write'>[]
-      readonly protectedPaths: readonly string[]
-      readonly paused?: true
-    }
 
 /** What the person lends to a Cloud from the page of their folders. */
 export interface CloudInput {
@@ -272,9 +263,11 @@ export function createComputerSharing(needs: LendingNeeds) {
       const { id, secret, ...lent } = grant
       await core.lend(place, { ...lent, chrome: on }, { still, mayAsk: true })
     },
-    lentToCloud(place: RemoteEntry): LentToCloud {
+    /** Nothing while that can't be told: what ended by itself, as by a sign-out, may go on. */
+    lentToCloud(place: RemoteEntry): LentNow | undefined {
       const grant = grants.grant(place.id)
-      if (!grant?.enabled) return { off: true }
+      if (!grant) return { off: true, never: true }
+      if (!grant.enabled) return grant.stopped?.reason === 'you' ? { off: true } : undefined
       return {
         lendingId: grant.id,
         folders: grant.folders.map(({ id, path, name, write }) => ({ id, path, name, write })),
@@ -282,6 +275,8 @@ export function createComputerSharing(needs: LendingNeeds) {
         ...(grants.paused() && { paused: true }),
       }
     },
+    /** Whether the sign-in vouches for a Cloud now, so that it can be lent more. */
+    takesMore: (place: RemoteEntry) => verified(place) !== undefined,
     /** Lends the folders in which bots worked that moved to a place, with editing. Fails while that has to wait. */
     async lendProjects(paths: readonly string[], place = myCloud()) {
       if (!place || grants.paused() || !verified(place)) throw new LendingFailure(t('native.lend.moveWaiting'))

@@ -14,6 +14,7 @@ import { wireFilesSync } from './files-sync.ts'
 import { type Tell, wireGround } from './ground.ts'
 import { wireInboxWatch } from './inbox-watch.ts'
 import { wireLending } from './lending.ts'
+import { wireLentFolders } from './lent-folders.ts'
 import { wireMoves } from './moves/moves.ts'
 import { wireNotifications } from './notifications.ts'
 import { wireOrganization } from './organization.ts'
@@ -182,6 +183,7 @@ export function wireAreas(given: {
     native: app.native,
     computerControl,
     commandsChanged: together.commandsChanged,
+    lentChanged: () => filesSync.lentChanged(),
     openServerSettings: (id) => app.buying.settings.openWorkspaceSettings(id),
     showApp: links.reveal,
   })
@@ -200,7 +202,7 @@ export function wireAreas(given: {
     isStarting: () => startupScreen.current() !== undefined,
     addContextMenu: app.native.addContextMenu,
   })
-  const filesSync = wireFilesSync(everywhere)
+  const filesSync = wireFilesSync({ ...everywhere, lending: wireLentFolders({ ...everywhere, lending }) })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
   return {

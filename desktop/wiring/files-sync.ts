@@ -1,7 +1,6 @@
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
-import type { Everywhere } from './everywhere.ts'
-import type { openFilesSync } from './open-files-sync.ts'
+import type { OpenFilesSyncNeeds, openFilesSync } from './open-files-sync.ts'
 
 /** Pages ask on `files:` and one of these. */
 const VERBS = [
@@ -10,7 +9,7 @@ const VERBS = [
 ]
 
 /** Folders that go up to My Cloud, and its bots' work that comes down. All of it loads once the first window stands. */
-export function wireFilesSync(needs: Everywhere) {
+export function wireFilesSync(needs: OpenFilesSyncNeeds) {
   const { shell, senders, log } = needs
   let opened: ReturnType<typeof openFilesSync> | undefined
   const { open } = onFirstUse(async () => {
@@ -37,6 +36,7 @@ export function wireFilesSync(needs: Everywhere) {
         .catch((error) => log(`files: ${reasonOf(error)}`))
     },
     accountChanged: () => opened?.accountChanged(),
+    lentChanged: () => opened?.lentChanged(),
     waits: () => opened?.waits() === true,
     close: () => opened?.close(),
   }

@@ -105,6 +105,8 @@ export function wireLending(
     pageStopped,
     /** For whoever lends more. */
     open,
+    /** Nothing before there was anybody to lend to. */
+    opened,
     relabel: () => opened()?.indicator.relabel(),
     /** A Cloud is worked for, or waited for. */
     isAtWork: () => opened()?.sharing.lendingToCloud() === true,

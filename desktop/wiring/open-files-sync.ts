@@ -1,10 +1,12 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
 import { CloudAsleepError } from '../cloud/clouds/power-gate.ts'
 import { createAccountFolders } from '../files-sync/account-folders.ts'
 import { type CloudFiles, openCloudFiles } from '../files-sync/cloud-files.ts'
-import { createFilesChannels, type FilesLending } from '../files-sync/files-channels.ts'
+import { createFilesChannels } from '../files-sync/files-channels.ts'
+import type { FilesLending } from '../files-sync/lent-copies/lending.ts'
 import { isWithin } from '../ground/clock.ts'
 import type { Fetch } from '../ground/requests.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
@@ -17,8 +19,11 @@ const AWAKE_MS = 90_000
 /** A window that My Cloud doesn't know is signed in there no more often. */
 const SIGN_IN_AGAIN_MS = 10 * 60_000
 
-/** A shared folder is a copy at My Cloud alone: no bot there works in the folder itself yet. */
-const noLending: FilesLending = { lend: async () => undefined, unlend: async () => {} }
+const diskProgram = fileURLToPath(new URL('../lending/away/files-program.ts', import.meta.url))
+
+export interface OpenFilesSyncNeeds extends Everywhere {
+  readonly lending: FilesLending
+}
 
 /** The files of whoever is signed in: each account has its own folders, and none of them reaches another one's Cloud. */
 export function openFilesSync({
@@ -29,9 +34,10 @@ export function openFilesSync({
   ownFolders,
   mainWindow,
   account,
+  lending,
   t,
   log,
-}: Everywhere) {
+}: OpenFilesSyncNeeds) {
   const { life, desk, power, startChild } = shell
   const folders = createAccountFolders(join(life.folder('data'), cloudTarget(env).sync))
   const signedIn = () => account.client()?.state().account?.id
@@ -42,8 +48,16 @@ export function openFilesSync({
   let owner = folders.rootOwner() ?? undefined
   let origin: string | undefined
   let turn: Promise<unknown> = Promise.resolve()
+  let lent: string | undefined
 
   const myCloud = () => (owner !== undefined && owner === signedIn() ? account.myCloud() : undefined)
+
+  /** A paid plan's disk grows as it fills. */
+  function cloudGrowsTo(): number | undefined {
+    const { status, entitlement, machine } = account.client()?.state() ?? {}
+    const isPaid = status === 'connected' && entitlement?.plan === 'pro'
+    return isPaid && machine?.disk ? machine.disk.maxGb * 2 ** 30 : undefined
+  }
 
   function documents(): string {
     try {
@@ -65,6 +79,16 @@ export function openFilesSync({
       fetch: askMyCloud,
       power: account.gate,
       startChild,
+      diskProgram,
+      lending,
+      cloudGrowsTo,
+      texts: () => ({
+        newFromCloud: t('native.files.newFromCloud'),
+        nameNotSupported: t('native.files.nameNotSupported'),
+        gitProtected: t('native.files.gitProtected'),
+        changeDamaged: t('native.files.changeDamaged'),
+        diskFull: t('native.common.diskFull'),
+      }),
       trashItem: desk.trash,
       onChange: (state) => void tellThisComputer(mainWindow.current(), 'files:state-changed', state),
       log,
@@ -109,7 +133,7 @@ export function openFilesSync({
       await turn
       return current()
     },
-    lending: noLending,
+    lending,
     moreSpace: async () => (await account.opened()).openDashboard(),
     title: () => t('native.picker.chooseFolder'),
   })
@@ -142,6 +166,12 @@ export function openFilesSync({
   return {
     answers,
     accountChanged,
+    /** Lending tells of every change, and few are about folders. */
+    lentChanged() {
+      const now = JSON.stringify(lending.now())
+      if (now !== lent) files?.wake()
+      lent = now
+    },
     start() {
       started = true
       accountChanged()

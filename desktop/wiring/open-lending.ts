@@ -2,6 +2,7 @@ import { createColorDots } from '../app/menus/color-dot.ts'
 import { isRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
 import { createAskBox } from '../lending/asks/ask-box.ts'
+import { createLentFolders } from '../lending/away/lent-folders.ts'
 import { createLentScreen } from '../lending/computer-control/lent/lent-screen.ts'
 import { createScreenLease } from '../lending/computer-control/lent/screen-lease.ts'
 import type { createScreenControl } from '../lending/computer-control/screen/screen-control.ts'
@@ -36,6 +37,8 @@ export interface OpenLendingNeeds extends Everywhere {
   readonly native: ReturnType<typeof wireNative>
   /** Whether the person's Clouds may run commands here now. */
   readonly commandsChanged: (on: boolean) => void
+  /** What My Cloud may use here can be something else now. */
+  readonly lentChanged: () => void
   /** Brings the app forward. */
   readonly showApp: () => unknown
   /** Settings, at what one server may use. */
@@ -72,6 +75,7 @@ export async function openLending({
   switching,
   native,
   commandsChanged,
+  lentChanged,
   openServerSettings,
   shown,
   isHandLent,
@@ -141,6 +145,7 @@ export async function openLending({
     { name: 'login item', run: onChange(({ lending }) => lending.length > 0, native.loginItem.follow) },
     { name: 'link commands', run: localServer.facts.linkCommands.observe },
     { name: 'bots of all places', run: ({ terminal }) => commandsChanged(terminal) },
+    { name: 'copies of lent folders', run: lentChanged },
   ]
 
   const sharing = createComputerSharing({
@@ -172,6 +177,7 @@ export async function openLending({
     t,
     log,
   })
+  const folders = createFolders(lookAtFolder)
   let hasBegun = false
 
   /** Asks the person before it turns on. */
@@ -179,7 +185,7 @@ export async function openLending({
   const servers = createServerLending({
     sharing,
     boxes,
-    folders: createFolders(lookAtFolder),
+    folders,
     activity,
     desk,
     window: mainWindow.current,
@@ -199,6 +205,8 @@ export async function openLending({
   return {
     sharing,
     target,
+    jobs,
+    lentFolders: createLentFolders({ sharing, folders }),
     servers,
     browsing: createLentBrowsing({ sharing, boxes, myCloud: target.myCloud, hasBrowsers: browsers !== undefined }),
     indicator,

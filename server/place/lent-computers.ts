@@ -102,7 +102,11 @@ export function createLentComputers({
           }
         })
       }
-      if (gone.aborted) return undefined
+      if (gone.aborted) {
+        // It comes back with its next question.
+        computer.heardAt = Number.NEGATIVE_INFINITY
+        return undefined
+      }
       computer.heardAt = clock.now()
       const job = computer.jobs.shift()
       if (job) computer.running = job

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { Connection } from '../workspace/connections.ts'
+import type { SharedFolders } from '../workspace/shared-folders.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import type { ComputerAsks, Need } from './computer-asks.ts'
 import { type Deed, type DoneBy, failed } from './deeds.ts'
@@ -20,6 +21,7 @@ export function lentDeeds(
   computers: LentComputers,
   asks: ComputerAsks,
   { bots, chats, connections }: Pick<Workspace, 'bots' | 'chats' | 'connections'>,
+  copies: SharedFolders['lent'],
 ): readonly Deed[] {
   const deed = (told: RegExp, operation: (by: DoneBy, ...words: string[]) => Operation): Deed => ({
     told,
@@ -38,9 +40,19 @@ export function lentDeeds(
             .catch(failed)
             .then((text) => say(thread, text)),
       })
-      return { says: await work().catch((error) => (mayGoOn ? WAITS : Promise.reject(error))) }
+      return {
+        says: await work().catch((error) => {
+          if (mayGoOn) return WAITS
+          return inCopy(asked) ?? Promise.reject(error)
+        }),
+      }
     },
   })
+  /** Of a lent folder, while no computer answers. */
+  function inCopy({ action, path = '', content = '' }: Operation): string | undefined {
+    if (action === 'read_file') return copies.read(path)
+    return action === 'write_file' && copies.write(path, content) ? 'Your computer gets it when it is back.' : undefined
+  }
   function say(thread: string, text: string) {
     if (!chats.get(thread)) return
     chats.write(thread, { kind: 'text', role: 'bot', text })

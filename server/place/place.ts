@@ -178,7 +178,7 @@ function furnish(needs: PlaceNeeds) {
   const sessions = createSessions({ store: workspace.store, clock, random })
   const lentComputers = createLentComputers({ clock, random, dropped: (id) => lentLinks.end(id) })
   const lentLinks = createLentLinks(lentComputers)
-  const sharedFolders = createSharedFolders({ dataDir, clock })
+  const sharedFolders = createSharedFolders({ dataDir, newId: random.id, clock })
   const computerAsks = createComputerAsks({ clock, random, changed: (thread) => workspace.writing(thread) })
   const browsers =
     toDesktop &&
@@ -199,7 +199,9 @@ function furnish(needs: PlaceNeeds) {
       ...routineDeeds({ automations: () => automations, clock }),
       ...(organization?.deeds() ?? []),
       ...(needs.kind === 'cloud' ? visitDeeds(lentLinks) : []),
-      ...(['cloud', 'server'].includes(needs.kind) ? lentDeeds(lentComputers, computerAsks, workspace) : []),
+      ...(['cloud', 'server'].includes(needs.kind)
+        ? lentDeeds(lentComputers, computerAsks, workspace, sharedFolders.lent)
+        : []),
       ...(needs.connectedApps?.deeds ?? []),
       // Before those of browsers, which take any text.
       ...(needs.screen?.deeds((bot) => browsers?.opened()?.tab(bot) !== undefined) ?? []),

@@ -17,6 +17,7 @@ import { sha256File } from '../../desktop/files-sync/disk/scan.ts'
 import { skipped, TRASH_DAYS, validWirePath } from '../../desktop/files-sync/rules.ts'
 import { replaceFile } from '../../desktop/ground/json-file.ts'
 import type { Clock } from '../clock.ts'
+import { createLentCopies } from './lent-copies.ts'
 
 const DAY_MS = 86_400_000
 
@@ -54,7 +55,7 @@ type Conflict = { readonly conflict: true; readonly current: CloudFile | null }
  * Folders that computers share with this Cloud, and its bots' work as those computers read it. Each shared one has a copy in
  * `shared-folders/`, where bots find it.
  */
-export function createSharedFolders({ dataDir, clock }: { dataDir: string; clock: Clock }) {
+export function createSharedFolders({ dataDir, newId, clock }: { dataDir: string; newId: () => string; clock: Clock }) {
   const home = join(dataDir, 'shared-folders')
   const list = join(home, 'folders.json')
   const trash = join(home, 'trash')
@@ -79,6 +80,7 @@ export function createSharedFolders({ dataDir, clock }: { dataDir: string; clock
   /** Where a folder's files lie: a computer's, or what a bot works on in one conversation. */
   const placeOf = (id: string) =>
     folders.has(id) ? copyOf(id) : botFolders().find((folder) => folder.id === id)?.folder
+  const lent = createLentCopies({ home, dataDir, copyOf, newId, changed, clock })
   const arriving = (id: string) => join(home, 'arriving', id)
 
   function botFolders() {
@@ -124,6 +126,7 @@ export function createSharedFolders({ dataDir, clock }: { dataDir: string; clock
 
   return {
     cursor: () => cursor,
+    lent,
     botFolders,
     /** A bot has made something, or something new of it. */
     write({ botId, threadId, path, text }: Work) {
@@ -137,9 +140,10 @@ export function createSharedFolders({ dataDir, clock }: { dataDir: string; clock
     all: () => [...folders.values()],
     has: (id: string) => placeOf(id) !== undefined,
     /** The same folder of the same computer is still the same one. */
-    register(asked: Omit<SharedFolder, 'id'>): SharedFolder {
+    register({ repo, ...asked }: Omit<SharedFolder, 'id'> & { readonly repo?: string | undefined }): SharedFolder {
       const id = hash('sha256', `${asked.computerId}\n${asked.pcPath}\n`).slice(0, 24)
       const folder = { ...asked, id }
+      if (repo !== undefined && !existsSync(copyOf(id))) lent.clone(id, repo)
       mkdirSync(copyOf(id), { recursive: true })
       folders.set(id, folder)
       save()
@@ -151,6 +155,7 @@ export function createSharedFolders({ dataDir, clock }: { dataDir: string; clock
       if (!keepCopy) throwAway(copyOf(id), folder.name)
       folders.delete(id)
       save()
+      lent.drop(id)
       return true
     },
     async files(id: string): Promise<readonly CloudFile[] | undefined> {

@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { beginLaunch } from '../../desktop/app/launch/begin-launch.ts'
 import { openDisk } from '../../desktop/files-sync/disk/disk.ts'
 import { DISK_PROCESS } from '../../desktop/files-sync/disk-process.ts'
+import { landChanges } from '../../desktop/lending/away/land-changes.ts'
+import { repositoryIn } from '../../desktop/lending/away/repository.ts'
 import { startApp } from '../../desktop/main.ts'
 import { RAIL_PATH } from '../../desktop/places/rail/window-rail.ts'
 import type { MemoryChild } from '../../platform/memory/children.ts'
@@ -325,7 +327,8 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       try {
         const stateFile = child.options.args?.[0] ?? ''
         // A life goes the same way each time: nobody is told of changes, and all are seen at the next full pass.
-        const { hear, close } = openDisk({ post: toApp, stateFile, watch: () => () => {} })
+        const lent = { landChanges, repositoryIn }
+        const { hear, close } = openDisk({ post: toApp, stateFile, lent, watch: () => () => {} })
         child.listen((message) => runAs(disk, () => hear(message)))
         child.atEnd(() => {
           disk.alive = false

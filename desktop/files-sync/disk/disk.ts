@@ -1,5 +1,7 @@
 import type { FileState } from '../../../platform/desk.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
+import type { TrashItem } from '../landing.ts'
+import type { Repository } from '../lent-copies/lent-report.ts'
 import { createLine } from '../line.ts'
 import { fetchByOther, type SentForOther } from '../requests-between.ts'
 import { createSyncClient, type SyncFolderRecord } from '../sync-client.ts'
@@ -7,6 +9,7 @@ import type { FolderPassResult } from './carry-out.ts'
 import { createDownloadMarker } from './downloaded-mark.ts'
 import { fetchOutputs } from './fetch-outputs.ts'
 import { type CheckNeeds, checkFolder, type FolderCheck } from './folder-check.ts'
+import type { Landed, LentPlace, LentWorks } from './lent-works.ts'
 import { type OutputPlace, placeOutputs } from './output-places.ts'
 import { type DeletesAnswer, shareFolder } from './share-folder.ts'
 import { type BaseRow, openSyncState } from './sync-state.ts'
@@ -37,6 +40,9 @@ export type DiskWork = {
   check(needs: CheckNeeds): FolderCheck
   share(folder: Place & { answer?: DeletesAnswer | undefined; asksFirst: boolean }): Promise<FolderPassResult>
   fetch(folder: Place): Promise<FolderPassResult>
+  /** What bots did in the copy of a lent folder. */
+  land(copy: Omit<Place, 'local'> & LentPlace): Promise<Landed>
+  repository(folder: string): Promise<Repository | undefined>
   place(asked: {
     origin: string
     folders: readonly SyncFolderRecord[]
@@ -56,11 +62,13 @@ export type DiskWork = {
 export function openDisk({
   post,
   stateFile,
+  lent,
   watch,
   clock = realClock,
 }: {
   post: (message: unknown) => void
   stateFile: string
+  lent: LentWorks
   watch?: Watch | undefined
   clock?: Clock
 }) {
@@ -77,9 +85,24 @@ export function openDisk({
     fetch: (place) =>
       fetchOutputs({
         ...passOf(place),
-        trashItem: (path, as) => ask('trash', path, as),
+        trashItem,
         markDownloaded: createDownloadMarker(),
       }),
+    land({ origin, folderId, ...place }) {
+      const [base, unsent] = [state.base(folderId), unsentOf(folderId)]
+      return lent.landChanges({
+        ...place,
+        folderId,
+        client: createSyncClient({ origin, fetch }),
+        known: {
+          get: (path) => unsent.get(path) ?? base.get(path),
+          set: (path, row) => unsent.set(path, row),
+        },
+        trashItem,
+        markDownloaded: createDownloadMarker(),
+      })
+    },
+    repository: lent.repositoryIn,
     place: ({ origin, ...asked }) =>
       placeOutputs({ ...asked, state, bots: async () => (await createSyncClient({ origin, fetch }).bots()).bots }),
     forget(folderId) {
@@ -94,6 +117,7 @@ export function openDisk({
     },
   }
   const { ask, hear } = createLine<AppWork>({ post, mine })
+  const trashItem: TrashItem = (path, as) => ask('trash', path, as)
   const tell = (told: Promise<unknown>) => void told.catch(() => {})
   const fetch = fetchByOther({
     request: (...asked) => ask('request', ...asked),
@@ -105,16 +129,20 @@ export function openDisk({
   const unsent = new Map<string, Map<string, BaseRow>>()
   return { hear, close: state.close }
 
-  function passOf({ origin, folderId, local }: Place) {
-    let end: number | undefined
+  function unsentOf(folderId: string): Map<string, BaseRow> {
     const known = unsent.get(folderId) ?? new Map<string, BaseRow>()
     unsent.set(folderId, known)
+    return known
+  }
+
+  function passOf({ origin, folderId, local }: Place) {
+    let end: number | undefined
     return {
       client: createSyncClient({ origin, fetch }),
       state,
       folderId,
       local,
-      unsent: known,
+      unsent: unsentOf(folderId),
       /** Its time begins with the first file that travels. */
       goesOn() {
         end ??= clock.now() + TURN_MS

@@ -1,9 +1,9 @@
 import { folderThere } from '../../ground/folder-there.ts'
-import type { FileAction, JobGrant, SharedFolder, SharedOperation, SharedResult } from '../job.ts'
+import type { FileAction, JobGrant, SharedOperation, SharedResult } from '../job.ts'
 import type { AtWork } from './at-work.ts'
 import { isProtected, protectedPlaces } from './boundary/protected-places.ts'
 import { refuseChange } from './boundary/refused-changes.ts'
-import { type Way, walk } from './boundary/walk.ts'
+import { allowedWay, type Way } from './boundary/walk.ts'
 import { changeFile } from './files/change-file.ts'
 import { listFiles, readFile } from './files/read-files.ts'
 import { unlessStopped } from './heed-stop.ts'
@@ -96,17 +96,11 @@ async function useFolder(job: AskedJob, action: FileAction, { signal }: AtWork):
   if (!folder) throw new Refusal('This folder has not been shared with this server')
   const places = protectedPlaces(job.protectedPaths)
 
-  function look(refuse = (_: Way) => {}): Way {
-    const way = walk(folder as SharedFolder, operation.path)
-    try {
+  const look = (refuse = (_: Way) => {}): Way =>
+    allowedWay(folder, operation.path, (way) => {
       if (isProtected(way, places)) throw new Refusal(PROTECTED)
       refuse(way)
-      return way
-    } catch (error) {
-      way[Symbol.dispose]()
-      throw error
-    }
-  }
+    })
   switch (action) {
     case 'list_files':
       return listFiles(look, places)

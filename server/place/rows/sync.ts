@@ -1,12 +1,21 @@
+import { createReadStream } from 'node:fs'
 import * as v from 'valibot'
 import { cloudReserveBytes, validWirePath } from '../../../desktop/files-sync/rules.ts'
 import { Answer, answered, type Rows, refused, row, sentBytes } from '../../http.ts'
+import type { SharedFolder } from '../../workspace/shared-folders.ts'
 import type { Place } from '../place.ts'
 
 const text = v.string()
 const wirePath = v.custom<string>(validWirePath)
 const sha256 = v.pipe(text, v.regex(/^[0-9a-f]{64}$/))
-const registration = v.object({ computerId: text, computerName: text, pcPath: text, name: text })
+const repo = v.pipe(text, v.regex(/^[\w.-]+\/[\w.-]+$/))
+const registration = v.object({
+  ...{ computerId: text, computerName: text, pcPath: text, name: text },
+  lent: v.optional(v.literal(true)),
+  git: v.optional(v.object({ repo })),
+})
+const lentFolder = v.object({ id: text, name: text, write: v.boolean(), syncId: v.nullable(text) })
+const report = v.object({ computerId: text, folders: v.pipe(v.array(lentFolder), v.maxLength(20)) })
 const upload = v.object({ path: wirePath, size: v.number(), sha256, baseSha256: v.nullable(sha256) })
 const ops = v.array(v.object({ op: v.literal('delete'), path: wirePath, baseSha256: sha256 }))
 const MOST_WAIT_MS = 60_000
@@ -20,16 +29,23 @@ export const rows: Rows<Place> = ({ kind, control, sharedFolders: shared }) => {
     return { freeBytes, totalBytes: volumeBytes }
   }
 
+  const listed = (folder: SharedFolder) => ({
+    ...folder,
+    kind: 'pc',
+    staged: shared.lent.staged(folder.id).length,
+    ...(shared.lent.isCloning(folder.id) && { cloning: true }),
+  })
+
   return [
     row({
       at: 'GET /api/sync',
       who: ['owner'],
       async answer() {
-        const listed = await Array.fromAsync(shared.all(), ({ id }) => shared.files(id))
-        const syncedBytes = listed.flatMap((files) => files ?? []).reduce((sum, { size }) => sum + size, 0)
+        const files = await Array.fromAsync(shared.all(), ({ id }) => shared.files(id))
+        const syncedBytes = files.flatMap((one) => one ?? []).reduce((sum, { size }) => sum + size, 0)
         const bots = shared.botFolders().map(({ folder: _, ...one }) => ({ ...one, kind: 'bot' }))
-        const folders = [...shared.all().map((one) => ({ ...one, kind: 'pc' })), ...bots]
-        return { cursor: shared.cursor(), folders, disk: { ...disk(), syncedBytes } }
+        const folders = [...shared.all().map(listed), ...bots]
+        return { cursor: shared.cursor(), folders, disk: { ...disk(), syncedBytes }, lentCopies: true }
       },
     }),
     row({
@@ -45,7 +61,9 @@ export const rows: Rows<Place> = ({ kind, control, sharedFolders: shared }) => {
       at: 'POST /api/sync/folders',
       who: ['owner'],
       body: registration,
-      answer: ({ body }) => ({ folder: { ...shared.register(body), kind: 'pc' } }),
+      answer: ({ body: { lent: _, git, ...about } }) => ({
+        folder: listed(shared.register({ ...about, repo: git?.repo })),
+      }),
     }),
     row({
       at: 'DELETE /api/sync/folders/:id',
@@ -59,6 +77,44 @@ export const rows: Rows<Place> = ({ kind, control, sharedFolders: shared }) => {
       async answer({ path: { id = '' } }) {
         const files = await shared.files(id)
         return files ? { files } : gone()
+      },
+    }),
+    row({
+      at: 'POST /api/sync/lent',
+      who: ['owner'],
+      body: report,
+      answer({ body }) {
+        shared.lent.take(body)
+        return { ok: true }
+      },
+    }),
+    row({
+      at: 'POST /api/sync/folders/:id/synced',
+      who: ['owner'],
+      answer: ({ path: { id = '' } }) => (shared.has(id) ? { ok: true } : gone()),
+    }),
+    row({
+      at: 'GET /api/sync/folders/:id/staged',
+      who: ['owner'],
+      answer: ({ path: { id = '' } }) => (shared.has(id) ? { staged: shared.lent.staged(id) } : gone()),
+    }),
+    row({
+      at: 'GET /api/sync/folders/:id/staged/:change',
+      who: ['owner'],
+      answer({ path: { id = '', change = '' } }) {
+        const file = shared.lent.file(id, change)
+        return file
+          ? sentBytes(createReadStream(file), 'application/octet-stream')
+          : refused(404, 'there is no such change')
+      },
+    }),
+    row({
+      at: 'POST /api/sync/folders/:id/staged/:change',
+      who: ['owner'],
+      body: v.object({ sha256 }),
+      answer({ path: { id = '', change = '' }, body }) {
+        shared.lent.done(id, change, body.sha256)
+        return { ok: true }
       },
     }),
     row({

@@ -88,6 +88,22 @@ export function walk({ path }: Pick<SharedFolder, 'path'>, relative = ''): Way {
   }
 }
 
+/** The way, unless `refuse` fails for it. */
+export function allowedWay(
+  folder: Pick<SharedFolder, 'path'>,
+  relative: string | undefined,
+  refuse: (way: Way) => void,
+) {
+  const way = walk(folder, relative)
+  try {
+    refuse(way)
+    return way
+  } catch (error) {
+    way[Symbol.dispose]()
+    throw error
+  }
+}
+
 function partsOf(relative: unknown): string[] {
   const parts = typeof relative === 'string' ? relative.split('/') : ['..']
   const isPlain = (path: string) => path.length <= LONGEST && !/[\\:\0]/.test(path) && !isAbsolute(path)

@@ -96,7 +96,7 @@ function removeAgain(file: SharedFile) {
 }
 
 /** One at a time, each by a new look: where a link stands in the place of one that was just made, this ends. */
-function makeMissingFolders(look: () => Way) {
+export function makeMissingFolders(look: () => Way) {
   const count = withWay(look, ({ missing }) => missing.length - 1)
   for (let made = 0; made < count; made += 1) withWay(look, ({ next }) => mkdirSync(next, { recursive: true }))
 }

@@ -1,0 +1,43 @@
+import { randomUUID } from 'node:crypto'
+import type { LentFolder } from '../../files-sync/lent-copies/lending.ts'
+import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
+import type { CloudLendingState, ComputerSharing } from '../computer-sharing.ts'
+import type { Folders } from '../grants/folders.ts'
+
+const switchesOf = ({ screen, internet, chrome, terminal }: CloudLendingState) => ({
+  ...{ screen, internet, chrome, terminal },
+})
+
+/** One folder more or less for a Cloud of the person's own. All else that it is lent stays. */
+export function createLentFolders({
+  sharing,
+  folders,
+}: {
+  readonly sharing: Pick<ComputerSharing, 'cloudState' | 'saveCloud' | 'revoke'>
+  readonly folders: Pick<Folders, 'check' | 'there'>
+}) {
+  return {
+    /** Fails where it can't be lent. Nothing where another change came first. */
+    async lend(place: RemoteEntry, path: string, { write } = { write: false }): Promise<LentFolder | undefined> {
+      const state = sharing.cloudState(place)
+      const [added] = await folders.check([{ id: randomUUID(), path, write }], { homeEdits: true })
+      if (!added) return undefined
+      const lent = state.enabled ? await folders.there(state.folders) : []
+      const isIt = (folder: LentFolder) => folder.path === added.path
+      const known = lent.find(isIt)
+      if (known) return known
+      const switches = state.enabled ? switchesOf(state) : {}
+      return (await sharing.saveCloud(place, { folders: [...lent, added], ...switches })).folders.find(isIt)
+    },
+    async unlend(place: RemoteEntry, id: string): Promise<void> {
+      const state = sharing.cloudState(place)
+      if (!state.enabled || !state.folders.some((folder) => folder.id === id)) return
+      const left = await folders.there(state.folders.filter((folder) => folder.id !== id))
+      const switches = switchesOf(state)
+      if (left.length > 0 || Object.values(switches).includes(true))
+        await sharing.saveCloud(place, { folders: left, ...switches })
+      else sharing.revoke(place)
+    },
+  }
+}
+export type LentFolders = ReturnType<typeof createLentFolders>
