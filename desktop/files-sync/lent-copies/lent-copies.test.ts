@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { chmodSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { until } from '../../../test/support/app.ts'
@@ -16,7 +16,10 @@ async function lentPlans(t: TestContext) {
   lending.lend(folder)
   const files = open()
   t.after(files.close)
-  const pass = async () => (await files.relocate(files.state().shared[0]?.id, folder.path)).shared
+  async function pass() {
+    const [first] = files.state().shared
+    return (await files.relocate(first?.id, first?.pcPath ?? '')).shared
+  }
   return {
     ...computer,
     files,
@@ -75,5 +78,72 @@ test('what bots did in the copy comes home, and never over a change of the perso
   assert.equal(statSync(join(folder.path, 'run.sh')).mode & 0o777, 0o755)
   assert.deepEqual([plans?.kept.length, await staged(), trashed.length], [2, 0, 2])
   assert.deepEqual(there(), here())
-  assert.ok(readFileSync)
+})
+
+test('a copy goes when the person lends its folder no more, and never because they signed out', async (t) => {
+  const { files, folder, pass, put, home, lending, copies, here, bots, staged } = await lentPlans(t)
+  put('Other/a.txt')
+  await files.adopt(folder)
+  await bots('write Plans/plan.md New plan')
+
+  // As after a sign-out, and after the next sign-in while lending is paused.
+  lending.lent = undefined
+  assert.deepEqual(
+    (await pass()).map(({ lent }) => lent),
+    [true],
+  )
+  lending.place = 'another'
+  lending.lent = { off: true, never: true }
+  assert.deepEqual(
+    (await pass()).map(({ lent, status }) => [lent, status]),
+    [[false, 'synced']],
+  )
+  assert.deepEqual([copies(), await staged()], [[3], 1])
+  lending.lend()
+  lending.takesMore = false
+  await pass()
+  assert.deepEqual(lending.asked, [])
+  lending.takesMore = true
+  const [again] = await pass()
+  assert.deepEqual([lending.asked, again?.lent], [[{ pcPath: folder.path, write: true }], true])
+  assert.deepEqual([copies(), await staged(), here()['plan.md']], [[3], 0, 'New plan'])
+
+  // What the person shares by itself is lent as well, for reading.
+  const { shared } = await files.share(join(home, 'Other'))
+  assert.deepEqual(
+    shared.map(({ lent }) => lent),
+    [true, true],
+  )
+  assert.deepEqual(lending.asked.at(-1), { pcPath: join(home, 'Other'), write: false })
+  lending.lend()
+  await pass()
+  assert.deepEqual([files.state().shared, copies(), Object.keys(here()).length], [[], [], 3])
+})
+
+test('My Cloud hears which copies it may rely on, and clones a repository by itself', async (t) => {
+  const { files, folder, cloud, pass, put, home, lending, there } = await lentPlans(t)
+  cloud.wish({ record: true })
+  const told = () => {
+    const lines = readFileSync(join(cloud.dataDir, 'development-server.log'), 'utf8').trim().split('\n')
+    const urls = lines.map((line) => JSON.parse(line)).flatMap(({ method, url }) => (method === 'POST' ? url : []))
+    return urls.map((url: string) => /\w+$/.exec(url)?.[0]).filter((what) => what === 'synced' || what === 'lent')
+  }
+  await files.adopt(folder)
+  assert.deepEqual(told(), ['synced', 'lent'])
+  // It may still be written to.
+  writeFileSync(join(folder.path, 'todo.md'), 'more')
+  await pass()
+  assert.deepEqual(told(), ['synced', 'lent', 'lent'])
+
+  put('Site/index.html', 'mine')
+  put('Site/.git/HEAD', 'ref: refs/heads/main')
+  put('Site/.git/config', '[remote "origin"]\nurl = https://github.com/ana/site')
+  mkdirSync(join(cloud.dataDir, 'repositories/ana/site'), { recursive: true })
+  writeFileSync(join(cloud.dataDir, 'repositories/ana/site/index.html'), 'theirs')
+  lending.lend({ id: 'site', path: join(home, 'Site'), name: 'Site', write: true })
+  const [site] = await pass()
+  assert.deepEqual([site?.name, site?.status, there()], ['Site', 'copying', {}])
+  await until('the clone', () => there()['index.html'] === 'theirs')
+  await pass()
+  assert.deepEqual([files.state().shared[0]?.status, there()], ['synced', { 'index.html': 'mine' }])
 })

@@ -32,8 +32,8 @@ export async function landChanges(
     const { id, path, sha256 } = change
     try {
       const beside = await landOne(change)
-      if (beside !== undefined) kept.push({ path, beside, at: now() })
       await client.stagedDone(folderId, id, sha256)
+      if (beside !== undefined) kept.push({ path, beside, at: now() })
     } catch (error) {
       // One file that doesn't come keeps no other back. Where My Cloud is out of reach, the pass ends with its next question.
       if (passStopper(error) && !(await answers())) break

@@ -13,12 +13,14 @@ export function createLentFolders({
   sharing,
   folders,
 }: {
-  readonly sharing: Pick<ComputerSharing, 'cloudState' | 'saveCloud' | 'revoke'>
+  readonly sharing: Pick<ComputerSharing, 'cloudState' | 'lentToCloud' | 'saveCloud' | 'revoke'>
   readonly folders: Pick<Folders, 'check' | 'there'>
 }) {
   return {
     /** Fails where it can't be lent. Nothing where another change came first. */
     async lend(place: RemoteEntry, path: string, { write } = { write: false }): Promise<LentFolder | undefined> {
+      // What ended by itself may go on: this one alone would take its place.
+      if (!sharing.lentToCloud(place)) return undefined
       const state = sharing.cloudState(place)
       const [added] = await folders.check([{ id: randomUUID(), path, write }], { homeEdits: true })
       if (!added) return undefined

@@ -1,5 +1,6 @@
 import { action, fact, group } from '../shared/controls.js'
 import { ask } from '../shared/server.js'
+import { filesOfComputer } from './files-of-computer.js'
 import { placeColor, toOthers } from './this-place.js'
 import { useOfComputer } from './use-of-computer.js'
 
@@ -18,6 +19,7 @@ export default async ({ fwb, place }) => [
   group(undefined, undefined, fact('Name', place.label), fact('Address', location.host), fwb && toOthers(fwb)),
   fwb && (await placeColor(fwb)),
   place.owner && fwb?.lendComputer && (await useOfComputer(fwb)),
+  fwb?.lentFiles && filesOfComputer(fwb.lentFiles),
   place.owner &&
     group(
       'Let somebody in',
