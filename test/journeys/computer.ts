@@ -6,6 +6,8 @@ import { openDisk } from '../../desktop/files-sync/disk/disk.ts'
 import { DISK_PROCESS } from '../../desktop/files-sync/disk-process.ts'
 import { landChanges } from '../../desktop/lending/away/land-changes.ts'
 import { repositoryIn } from '../../desktop/lending/away/repository.ts'
+import { checkFolder } from '../../desktop/lending/grants/folder-check.ts'
+import { JOB_PROCESS } from '../../desktop/lending/jobs/job-process.ts'
 import { startApp } from '../../desktop/main.ts'
 import { RAIL_PATH } from '../../desktop/places/rail/window-rail.ts'
 import type { MemoryChild } from '../../platform/memory/children.ts'
@@ -235,9 +237,9 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
         network: reach,
         runs(child) {
           const { name } = child.options
-          // The process of lent jobs stays silent: no bot works on this computer from afar in these lives.
           if (own.alive && name === SERVER) void serve(child, own)
           if (own.alive && name === DISK_PROCESS) serveDisk(child, own)
+          if (own.alive && name === JOB_PROCESS) serveLooks(child, own)
         },
         scripts(page) {
           if (running?.own === own && new URL(page.frame.url()).pathname === RAIL_PATH) running.sheet = page
@@ -340,6 +342,16 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
         if (own.alive) runAs(own, () => child.exit(1))
       }
     })
+  }
+
+  /** Only the looks at folders that may be lent: no bot works on this computer from afar in these lives. */
+  function serveLooks(child: MemoryChild, own: Program) {
+    const toApp = (message: unknown) => own.alive && runAs(own, () => child.post(message))
+    child.listen((message) => {
+      const { id, work, asked } = Object(message)
+      if (work === 'folder to lend') toApp({ id, answer: checkFolder(asked) })
+    })
+    toApp({ groups: [] })
   }
 
   /** The app's server, as a program of its own. */

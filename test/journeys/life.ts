@@ -98,6 +98,8 @@ export async function openLife(seed: number) {
     said: [] as Said[],
     /** What the person wrote last into each of their files. */
     wrote: new Map<string, string>(),
+    /** What a bot made of a file in a lent folder's copy, and what it had read there. */
+    changed: [] as { readonly name: string; readonly read: string; readonly text: string }[],
     /** They removed or renamed some: what a bot made may be gone with that. */
     hasTidied: false,
     /** Bots that the person made, wherever. */

@@ -42,9 +42,14 @@ export const ALWAYS: readonly Promised[] = [
     },
   },
   {
-    name: 'where the person wrote last, exactly that stands',
-    holds({ wrote }) {
-      for (const [path, text] of wrote) assert.equal(existsSync(path) && readFileSync(path, 'utf8'), text, path)
+    name: 'where the person wrote last, exactly that stands, or what a bot made of that',
+    holds({ wrote, changed }) {
+      for (const [path, text] of wrote) {
+        const now = existsSync(path) && readFileSync(path, 'utf8')
+        const made = new Set([text])
+        for (const one of changed) if (path.endsWith(`/home/${one.name}`) && made.has(one.read)) made.add(one.text)
+        if (!made.has(String(now))) assert.equal(now, text, path)
+      }
     },
   },
   {

@@ -6,6 +6,8 @@ import { STOPPED } from './refusal.ts'
 import { endGroup } from './terminal/process-groups.ts'
 import type { Works } from './works.ts'
 
+/** For the system's list of processes. */
+export const JOB_PROCESS = 'marlzelk-lent-jobs'
 /** After a stop, or the request to end. */
 const SILENT_MS = 5_000
 const QUIET_MS = 60_000
@@ -60,7 +62,7 @@ export function createJobProcess({
 
   function start(): Running {
     const entry = fileURLToPath(new URL('./serve-jobs.ts', import.meta.url))
-    const child = startChild(entry, { name: 'marlzelk-lent-jobs', env: env as Record<string, string>, args: known })
+    const child = startChild(entry, { name: JOB_PROCESS, env: env as Record<string, string>, args: known })
     const end = Promise.withResolvers<void>()
     const running: Running = {
       child,

@@ -39,8 +39,10 @@ export function sharedFolders(shared) {
       live(
         shared,
         ({ shared: all }) =>
-          all.map(({ id, name, status, pendingDeletes }) => ({ id, name, status: KIND[status], pendingDeletes })),
-        (all) => all.flatMap((folder) => rowsOf(folder, shared)),
+          all.map(({ id, name, status, pendingDeletes, kept }) => ({
+            ...{ id, name, status: KIND[status], pendingDeletes, kept },
+          })),
+        (all) => all.flatMap((folder) => [...rowsOf(folder, shared), ...folder.kept.map(beside)]),
       ),
       action('A folder', 'Share…', () => pick(shared), { main: true }),
     ),
@@ -113,6 +115,9 @@ export function sharedFolders(shared) {
     return [action(label, 'Stop sharing', stop, { about: standOf(id) })]
   }
 }
+
+/** Both the person and a bot changed it while this computer was off. */
+const beside = ({ path, beside }) => fact(own(path), 'Yours', `A bot’s version lies beside it: ${beside}`)
 
 /** Only these need other buttons. */
 const KIND = { 'confirm-deletes': 'confirm-deletes', missing: 'missing' }

@@ -3,8 +3,8 @@ import { existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, utim
 import { dirname, join } from 'node:path'
 import type { Chance } from '../chance.ts'
 import type { Life } from '../life.ts'
-import { pass } from '../made-up-time.ts'
-import { type Happening, isOn } from './happening.ts'
+import { pass, passUntil } from '../made-up-time.ts'
+import { type Happening, isOff, isOn } from './happening.ts'
 
 const REPORTS = ['report.md', 'draft.md', 'sub/table.txt']
 const NAMES = ['plan.md', 'notes/plan.md', 'Brief.txt', 'café.txt', 'sub/deep/x.txt']
@@ -48,6 +48,18 @@ const how = ({ one }: Chance) => one(['in place', 'through a second file'] as co
 
 /** Only this computer's own page has them. */
 const openSettings = ({ laptop }: Life) => laptop.ask('workspaces:this-computer').catch(() => {})
+
+/** Says something to a bot of My Cloud. Answers with what it says. */
+async function tell(life: Life, text: string): Promise<string> {
+  const phone = await life.phone()
+  const ask = async (method: string, route: string, body?: object) =>
+    Object((await passUntil(phone.call(method, route, body))).body)
+  const [bot] = (await ask('GET', '/api/bots?messages=0')).bots
+  const { threadId } = await ask('POST', `/api/bots/${bot.id}/messages`, { text })
+  await pass(60_000)
+  const { messages } = await ask('GET', `/api/threads/${threadId}/messages`)
+  return messages.at(-1).text
+}
 
 /** What happens to files on both sides, and in between. */
 export const FILES: readonly Happening[] = [
@@ -106,8 +118,8 @@ export const FILES: readonly Happening[] = [
       const renamed = path.replace(/(\w+)\.(\w+)$/, (_, stem, ending) => `${stem}${life.count}.${ending}`)
       renameSync(path, renamed)
       life.hasTidied = true
-      const text = life.wrote.get(path)
-      if (text !== undefined) life.wrote.set(renamed, text)
+      // A bot may have made something of it.
+      if (life.wrote.has(path)) life.wrote.set(renamed, readFileSync(renamed, 'utf8'))
       life.wrote.delete(path)
     },
   },
@@ -118,14 +130,14 @@ export const FILES: readonly Happening[] = [
     async run(life, { one, between }) {
       const path = one(theirFiles(life))
       if (!path) return
-      const [text, written] = [readFileSync(path, 'utf8'), life.wrote.get(path)]
+      const [text, isTheirs] = [readFileSync(path, 'utf8'), life.wrote.has(path)]
       rmSync(path)
       life.hasTidied = true
       life.wrote.delete(path)
       await pass(between(0, 20) * 60_000)
       if (one([true, false]) || existsSync(path)) return
       put(life, path, text)
-      if (written !== undefined) life.wrote.set(path, written)
+      if (isTheirs) life.wrote.set(path, text)
     },
   },
   {
@@ -171,6 +183,29 @@ export const FILES: readonly Happening[] = [
     name: 'a bot removes its report',
     weight: 1,
     run: (life) => rmSync(botsWork(life, 'report.md'), { force: true }),
+  },
+  {
+    name: 'what the person shares is lent for editing, as by a move',
+    weight: 2,
+    can: (life) => isOff(life) && existsSync(life.laptop.file('computer-sharing.json')),
+    run({ laptop }) {
+      const file = laptop.file('computer-sharing.json')
+      writeFileSync(file, readFileSync(file, 'utf8').replaceAll('"write":false', '"write":true'))
+    },
+  },
+  {
+    name: 'bots change the copies of lent folders while the app is closed',
+    weight: 4,
+    can: (life) => isOff(life) && life.hasCloud() && hasProject(life),
+    async run(life, { one, between }) {
+      for (let count = between(1, 4); count > 0; count -= 1) {
+        const name = `Project/${one(NAMES)}`
+        const text = newText(life, 'Bot')
+        life.count += 1
+        const read = await tell(life, `read ${name}`)
+        if (/when it is back/.test(await tell(life, `write ${name} ${text}`))) life.changed.push({ name, read, text })
+      }
+    },
   },
   {
     name: 'a bot changes what the person shares',
