@@ -171,4 +171,6 @@ test('a download goes on where it broke off, and one that is whole asks for noth
 
   const slow = talk(t, tooLong)
   await assert.rejects(slow.client.download(file, join(slow.folder, 'half')), /too slow/)
+  const silent = await slow.client.stagedFile('one', 'change', temporary, () => true).catch((error) => error)
+  assert.deepEqual([/too slow/.test(silent.message), passStopper(silent)], [true, false])
 })

@@ -52,6 +52,13 @@ export function openFilesSync({
 
   const myCloud = () => (owner !== undefined && owner === signedIn() ? account.myCloud() : undefined)
 
+  /** As another account takes over, its Cloud gets nothing of this one's folders. */
+  const ownLending: FilesLending = {
+    ...lending,
+    now: () => (myCloud() === undefined ? undefined : lending.now()),
+    takesMore: () => myCloud() !== undefined && lending.takesMore(),
+  }
+
   /** A paid plan's disk grows as it fills. */
   function cloudGrowsTo(): number | undefined {
     const { status, entitlement, machine } = account.client()?.state() ?? {}
@@ -80,7 +87,7 @@ export function openFilesSync({
       power: account.gate,
       startChild,
       diskProgram,
-      lending,
+      lending: ownLending,
       cloudGrowsTo,
       texts: () => ({
         newFromCloud: t('native.files.newFromCloud'),

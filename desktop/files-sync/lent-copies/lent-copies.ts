@@ -34,9 +34,6 @@ export interface LentCopiesNeeds {
   readonly log: Log
 }
 
-/** What a pass does for lent folders, once it is known what is lent. */
-export type LentPass = NonNullable<Awaited<ReturnType<ReturnType<typeof createLentCopies>>>>
-
 /**
  * Keeps a copy of each lent folder at My Cloud, as far as there is room, and brings home what bots did there meanwhile. Each
  * pass begins with this; it answers nothing while nobody can tell what is lent, or where My Cloud keeps no such copies.
