@@ -19,6 +19,8 @@ const MOST_KEPT = 5
 
 const isSame: SameFolder = (one, other) => isInside(one, other) && isInside(other, one)
 
+const foldersOf = (lent: LentNow) => ('off' in lent ? [] : lent.folders)
+
 export interface LentCopiesNeeds {
   readonly lending: FilesLending
   /** The size to which My Cloud's disk grows by itself. */
@@ -43,11 +45,14 @@ export function createLentCopies({ lending, settings, disk, state, check, now, l
   const repositories = new Map<string, Repository>()
 
   return async (client: SyncClient, summary: SyncSummary) => {
-    const lent = summary.lentCopies && (await lentNow())
+    const known = summary.lentCopies && (await lentNow())
+    if (!known) return undefined
+    await count(foldersOf(known))
+    // That takes seconds, in which the person can have shared another one.
+    const lent = lending.now()?.lent
     if (!lent) return undefined
-    const folders = 'off' in lent ? [] : lent.folders
+    const folders = foldersOf(lent)
     const copied = copiedFolders(settings.current().shared, folders, isSame)
-    await count(folders.filter(({ id }) => !copied.has(id)))
     const growsTo = needs.cloudGrowsTo()
     const plan = planCopies({ folders, copied, checks: counted, disk: summary.disk, growsTo })
     const { shared, dropped } = followPlan({ shared: settings.current().shared, folders, plan, isSame, now: now() })
@@ -125,8 +130,10 @@ export function createLentCopies({ lending, settings, disk, state, check, now, l
     return mayBeLent.length > 0
   }
 
+  /** How much is in each folder that has no copy yet. */
   async function count(folders: readonly LentFolder[]) {
-    for (const { id, path } of folders) {
+    const copied = copiedFolders(settings.current().shared, folders, isSame)
+    for (const { id, path } of folders.filter((folder) => !copied.has(folder.id))) {
       const before = counted.get(id)
       if (before?.path !== path || now() - before.at >= RECHECK_MS)
         counted.set(id, { ...(await check(path)), path, at: now() })
