@@ -241,7 +241,10 @@ export function createComputerSharing(needs: LendingNeeds) {
       if (core.isClosed()) throw new LendingFailure('Lending is unavailable while the app is closing.')
       bound(place)
       const lent = {
-        folders: await folders.check(input.folders ?? [], { homeEdits: true }),
+        folders: await folders.check(input.folders ?? [], {
+          homeEdits: true,
+          lent: grants.grant(place.id)?.folders ?? [],
+        }),
         terminal: input.terminal === true,
         computer: input.screen === true,
         internet: input.internet === true,

@@ -34,9 +34,10 @@ test('one folder more or less leaves all else as it was lent, and only the perso
   assert.deepEqual([added?.name, lent()[0]], ['Plans', ['home true', 'Gone false', 'Plans false']])
   assert.deepEqual(await lend(cloud, plans), added)
   assert.equal(Object(sharing.lentToCloud(cloud)).lendingId, lendingId, 'nothing is lent anew')
+  // As on a drive that is taken out for a while.
   rmSync(gone, { recursive: true })
   await unlend(cloud, added?.id ?? '')
-  assert.deepEqual(lent(), before)
+  assert.deepEqual(lent(), [['home true', 'Gone false'], ...before.slice(1)])
 
   // The sign-in ends it, and may bring it back.
   facts.status = 'signed-out'

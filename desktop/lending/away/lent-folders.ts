@@ -14,7 +14,7 @@ export function createLentFolders({
   folders,
 }: {
   readonly sharing: Pick<ComputerSharing, 'cloudState' | 'lentToCloud' | 'saveCloud' | 'revoke'>
-  readonly folders: Pick<Folders, 'check' | 'there'>
+  readonly folders: Pick<Folders, 'check'>
 }) {
   return {
     /** Fails where it can't be lent. Nothing where another change came first. */
@@ -24,7 +24,7 @@ export function createLentFolders({
       const state = sharing.cloudState(place)
       const [added] = await folders.check([{ id: randomUUID(), path, write }], { homeEdits: true })
       if (!added) return undefined
-      const lent = state.enabled ? await folders.there(state.folders) : []
+      const lent = state.enabled ? state.folders : []
       const isIt = (folder: LentFolder) => folder.path === added.path
       const known = lent.find(isIt)
       if (known) return known
@@ -34,7 +34,7 @@ export function createLentFolders({
     async unlend(place: RemoteEntry, id: string): Promise<void> {
       const state = sharing.cloudState(place)
       if (!state.enabled || !state.folders.some((folder) => folder.id === id)) return
-      const left = await folders.there(state.folders.filter((folder) => folder.id !== id))
+      const left = state.folders.filter((folder) => folder.id !== id)
       const switches = switchesOf(state)
       if (left.length > 0 || Object.values(switches).includes(true))
         await sharing.saveCloud(place, { folders: left, ...switches })
