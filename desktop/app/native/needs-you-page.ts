@@ -1,3 +1,5 @@
+import { floatingLook } from './floating-look.ts'
+
 /** What the pill's page can tell, and all it can do. */
 export const needsYouBridge = `
   shell.expose('needsYou', {
@@ -64,29 +66,11 @@ const script = `
       const fade = () => box.classList.remove('shown')
     `
 
-// The widths are the window's to be, so that the box can be measured before the window follows it. The ground stays
-// when the rest fades: not every desktop lets the eye through a window.
-const style = `
-      :root {
-        --ground: #1d1d1f; --edge: #ffffff24; --ink: #f5f5f7; --quiet: #a1a1a8; --soft: #ffffff17; --softer: #ffffff26;
-        --first: #f5f5f7; --on-first: #1d1d1f; --waits: #f5a623;
-        color-scheme: dark; background: transparent;
-      }
-      :root[data-theme=light] {
-        --ground: #ffffff; --edge: #0000001f; --ink: #1d1d1f; --quiet: #6c6c73; --soft: #0000000d; --softer: #0000001a;
-        --first: #1d1d1f; --on-first: #ffffff; --waits: #d97706;
-        color-scheme: light;
-      }
-      * { box-sizing: border-box; margin: 0; }
-      [hidden] { display: none !important; }
-      body { overflow: hidden; font: 13px/18px system-ui, sans-serif; color: var(--ink); cursor: default; user-select: none; }
-      main { width: 300px; overflow: hidden; border: 1px solid var(--edge); border-radius: 18px; background: var(--ground); }
+// The widths are the window's to be, so that the box can be measured before the window follows it.
+const style = `${floatingLook}
+      :root { --first: light-dark(#1d1d1f, #f5f5f7); --on-first: light-dark(#ffffff, #1d1d1f); }
+      main { width: 300px; border-radius: 18px; }
       main.open { width: 400px; }
-      main > * { opacity: 0; transition: opacity 160ms; }
-      main.shown > * { opacity: 1; }
-      @media (prefers-reduced-motion: reduce) { main > * { transition: none; } }
-      button { border: 0; background: none; color: inherit; font: inherit; }
-      button:focus-visible { outline: 2px solid #7da2f0; outline-offset: -2px; }
       #capsule { display: flex; align-items: center; gap: 9px; width: 100%; height: 34px; padding: 0 9px 0 14px; text-align: start; }
       #capsule:hover { background: var(--soft); }
       i { flex: none; width: 8px; height: 8px; border-radius: 50%; background: var(--waits); }
