@@ -108,13 +108,16 @@ export function createTurns({
 
   /** Writes the answer bit by bit at the end of its time. */
   function follow(turn: Turn) {
-    const { id, threadId, until, says } = turn
+    const { id, threadId, to, until, says } = turn
     // It may have been taken back together with its question.
     if (!turns.get(id)) return
     const left = until - clock.now()
     if (left <= 0) return finish(turn)
     const silent = left - writingTime(says)
-    if (silent < 0) writing(threadId, says.slice(0, (-silent / writingTime(says)) * says.length).replace(HALF, ''))
+    if (silent < 0) {
+      const written = says.slice(0, (-silent / writingTime(says)) * says.length).replace(HALF, '')
+      writing(threadId, written, answerTo(to))
+    }
     later(turn, silent > 0 ? silent : Math.min(left, STEP_MS))
   }
 

@@ -14,13 +14,13 @@ export function refuseWhatWouldBeLost(
     if (/^GET | \/api\/workspace-backup\//.test(row.at)) return row
     const isTheirs = THEIRS.test(row.at)
     // Pages make a refused message a draft again. All else may be tried again, by moves as well.
-    const status = row.at.includes('/messages') ? 409 : 503
+    const status = /\/(messages|tasks)\b/.test(row.at) ? 409 : 503
     return {
       ...row,
       // Only now has the whole request been read.
       answer(asked) {
         if (isReplacedNext(dataDir)) return refused(503, 'this server is about to start again')
-        if (isTheirs && stop.on()) return refused(status, 'the bots here have moved')
+        if (isTheirs && stop.on()) return refused(status, 'the bots here have moved', { code: 'moved' })
         return row.answer(asked)
       },
     }

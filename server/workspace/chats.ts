@@ -52,7 +52,7 @@ export function createChats({
   store: Store
   now(): number
   newId(): string
-  changed(threadId: string): void
+  changed(threadId: string, row?: Row): void
 }) {
   const conversations = store.records<Conversation>('conversation')
   const removed = store.records<{ readonly id: string }>('removed-conversation')
@@ -159,7 +159,7 @@ export function createChats({
       const task = conversations.get(threadId)?.task
       if (task) conversations.change(threadId, { leaf: id, task: { ...task, updatedAt: added.at } })
     })
-    changed(threadId)
+    changed(threadId, added)
     return added
   }
 }

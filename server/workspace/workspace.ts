@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { createAttachments } from './attachments.ts'
 import { BOTS_FILE, type Bot, createBots } from './bots.ts'
 import { createChatTravel, type Room } from './chat-travel.ts'
-import { createChats } from './chats.ts'
+import { createChats, type Row } from './chats.ts'
 import { createConnections } from './connections.ts'
 import { createOnePassword } from './one-password.ts'
 import { createSavedApps } from './saved-apps.ts'
@@ -48,6 +48,10 @@ export interface Change {
   readonly thread: string
   /** What a bot has written of its answer so far. Without it, what the conversation keeps has changed. */
   readonly writing?: string | undefined
+  /** The id that this answer will have. */
+  readonly answer?: string | undefined
+  /** What was just said there. */
+  readonly row?: Row | undefined
   /** The browser of the bot there shows something else. */
   readonly browser?: true
 }
@@ -69,9 +73,10 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })
   const store = openStore(join(dataDir, STORE_FILE), { ...needs, wasThere: existsSync(join(dataDir, BOTS_FILE)) })
   const hearers = new Set<(change: Change) => void>()
-  const changed = (thread: string, writing?: string) => {
-    for (const hear of hearers) hear({ thread, writing })
+  const tell = (change: Change) => {
+    for (const hear of hearers) hear(change)
   }
+  const changed = (thread: string, row?: Row) => tell({ thread, row })
 
   const bots = createBots({ store, dataDir, ...needs })
   const chats = createChats({ store, changed, ...needs })
@@ -109,12 +114,10 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     onePassword: createOnePassword(store),
     connections: createConnections({ store, environment: needs.environment ?? {} }),
     /** Tells of an answer that is still being written. */
-    writing: changed,
+    writing: (thread: string, writing?: string, answer?: string) => tell({ thread, writing, answer }),
     /** Tells that a bot is here now, or has left. */
     moved: ({ threadId }: Bot) => changed(threadId),
-    browsing({ threadId: thread }: Bot) {
-      for (const hear of hearers) hear({ thread, browser: true })
-    },
+    browsing: ({ threadId: thread }: Bot) => tell({ thread, browser: true }),
     /** Tells of each conversation that changes. Answers how to stop it. */
     onChange(hear: (change: Change) => void) {
       hearers.add(hear)

@@ -68,6 +68,19 @@ export const rows: Rows<Place> = ({
       },
     }),
     row({
+      at: 'POST /api/bots/:id/tasks',
+      who: ['owner'],
+      body: v.object({ title: v.pipe(v.string(), v.trim(), v.nonEmpty(), v.maxLength(TITLE_LENGTH)) }),
+      answer({ path, body: { title } }) {
+        const bot = bots.get(path.id ?? '')
+        if (!bot) return noBot()
+        const gone = left(bot)
+        if (gone) return gone
+        const { id: threadId } = chats.open({ threadId: random.id(), title, bot: bot.id })
+        return { task: { threadId, title } }
+      },
+    }),
+    row({
       at: 'POST /api/bots/:id/messages/:message/edit',
       who: ['owner', 'member'],
       body: message,
