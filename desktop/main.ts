@@ -94,6 +94,7 @@ async function runLaunch(areas: Areas) {
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
     { name: 'awake', run: areas.awake.start },
     { name: 'windows for links', run: links.openWindows },
+    { name: 'talk', run: () => void areas.talk.start() },
     { name: 'account', run: account.start },
     { name: 'connected apps', run: () => void areas.connectedApps.start(account.restoring()) },
     { name: 'link to a team', run: () => void teams.ready() },

@@ -12,6 +12,7 @@ import { openWorld } from '../server/world.ts'
 import { newerRelease } from './newer-release.ts'
 import { ownDesktop } from './own-desktop.ts'
 import { tailscaleSwitch } from './tailscale-switch.ts'
+import { talkLink } from './talk-link.ts'
 import { virtualDesktops } from './virtual-desktops.ts'
 import { welcomeAda } from './welcome-ada.ts'
 
@@ -55,6 +56,9 @@ const desktop = await ownDesktop(end)
 const phone = plugInPhone(join(world.home, 'world/phone'))
 world.tailscale.change({ state: 'Running' })
 const tailscale = await tailscaleSwitch(world.tailscale, end)
+/** With "--talk", the app follows the rules of macOS, where a key calls the person's bot. */
+const isTalk = process.argv.includes('--talk')
+const talk = isTalk ? await talkLink(join(world.home, 'world/talk'), end) : undefined
 const desktops = [...(await virtualDesktops(end)), `${hosted.origin}/desktop?token=${randomUUID()}`]
 
 /** For a browser, or for "Add a server" in the app. */
@@ -71,6 +75,7 @@ function showLinks() {
   console.log(`Go online as My Cloud’s browsers do: curl --proxy ${throughHere} localhost:5173`)
   for (const address of desktops) console.log('Another desktop ', address)
   console.log('Tailscale       ', tailscale, '(turns it off and on)')
+  if (talk) console.log('Talk            ', talk.address, '(holds the key and speaks)')
   console.log('The computer "attic" has nothing on it yet: set a server up there in Settings, under "Your places".')
   console.log('Type "update" to publish this app’s version of that server, and "broken" for one that doesn’t start.')
 }
@@ -83,13 +88,13 @@ createInterface(process.stdin).on('line', async (typed) => {
   else showLinks()
 })
 
-const args = process.argv.slice(2)
+const args = process.argv.slice(2).filter((arg) => arg !== '--talk')
 /** With "--release", the app is one that people install, and a newer one is out. "deb" makes it a Debian package. */
 const installed = args[0] === '--release' ? await newerRelease(world, { packageType: args[1] }) : undefined
 const [program = '', ...start] = installed?.command ?? [process.execPath, 'desktop/boot.js', ...args]
 const app = spawn(program, start, {
   stdio: ['ignore', 'pipe', 'inherit'],
-  env: { ...process.env, ...desktop, KIV_ADB_PATH: phone.bridge, ...environment, ...installed?.env },
+  env: { ...process.env, ...desktop, KIV_ADB_PATH: phone.bridge, ...environment, ...talk?.env, ...installed?.env },
 })
 app.stdout.pipe(process.stdout)
 const patient = () => {}

@@ -20,6 +20,7 @@ export function wireApp(
       account: Account
       rail: ReturnType<typeof wireRail>
       lending: () => { relabel(): void }
+      talk: { relabel(): void }
       signInToOrganization: () => void
       telemetry: { readonly usageChosen: () => void }
     },

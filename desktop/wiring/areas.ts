@@ -27,6 +27,7 @@ import { wireSenders } from './senders.ts'
 import { wireServerStatus } from './server-status.ts'
 import { wireSshServers } from './ssh-servers.ts'
 import { wireSwitching } from './switching.ts'
+import { wireTalk } from './talk.ts'
 import { wireTeams } from './teams.ts'
 import { wireTelemetry } from './telemetry.ts'
 import { wireThisComputer } from './this-computer.ts'
@@ -82,6 +83,7 @@ export function wireAreas(given: {
     openBehindSsh: (window, server) => void sshServers.openAtLaunch(window, server),
     openSavedApp: (id) => savedApps.launch(id),
     rail: () => rail,
+    wearInTalk: (skin) => talk.wear(skin),
   })
   const { startupScreen, mainWindow, links } = window
   const senders = wireSenders({
@@ -130,8 +132,9 @@ export function wireAreas(given: {
     serverChanged: (id) => serverStatus.recheck(id),
   })
   const serverStatus = wireServerStatus(everywhere)
-  // Talk and backups will have a say, too.
-  const busy = () => (moves.busy() ? 'move' : lending.isInUse() ? 'lending' : undefined)
+  const talk = wireTalk({ ...everywhere, reveal: links.reveal, openChat: links.openChat })
+  // Backups will have a say, too.
+  const busy = () => (moves.busy() ? 'move' : lending.isInUse() ? 'lending' : talk.busy() ? 'talk' : undefined)
   const updates = wireUpdates({ ...everywhere, busy })
   wireUpdateAll({
     ...everywhere,
@@ -174,6 +177,7 @@ export function wireAreas(given: {
     rail,
     telemetry,
     lending: () => lending,
+    talk,
     signInToOrganization: () => void organization.openSettings(),
   })
   const organization = wireOrganization({ ...everywhere, ...thisComputer, settings: () => app.buying.settings })
@@ -231,6 +235,7 @@ export function wireAreas(given: {
     files,
     computerControl,
     filesSync,
+    talk,
     telemetry,
   }
 }

@@ -14,7 +14,7 @@ import { recoverPage } from '../app/main-window/page-recovery.ts'
 import type { PlaceOnScreen } from '../app/main-window/place-on-screen.ts'
 import { createRelaunch } from '../app/main-window/relaunch.ts'
 import { runSelfCheck } from '../app/main-window/self-check.ts'
-import { installSkins } from '../app/main-window/skins.ts'
+import { installSkins, type SkinId } from '../app/main-window/skins.ts'
 import type { StartupScreen } from '../app/main-window/startup-screen.ts'
 import { createUnavailableWindows } from '../app/main-window/unavailable-windows.ts'
 import { installUnreadBadge } from '../app/main-window/unread-badge.ts'
@@ -68,6 +68,8 @@ interface Needs {
   readonly isAlwaysOn: () => boolean
   /** The rail beside it. */
   readonly rail: () => Pick<WindowRail, 'page' | 'wearSkin'>
+  /** A page wears another skin, which the box of talk follows. */
+  readonly wearInTalk: (skin: SkinId) => void
   readonly env: NodeJS.ProcessEnv
   readonly tell: Tell
   readonly words: NativeWords
@@ -221,7 +223,7 @@ export function wireMainWindow(needs: Needs) {
     windows,
     mainWindow: main.current,
     isRail: (page) => page === needs.rail().page(),
-    wearInTalk() {},
+    wearInTalk: needs.wearInTalk,
     wearInRail: (skin) => needs.rail().wearSkin(skin),
     log,
   })

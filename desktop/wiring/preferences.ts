@@ -33,6 +33,7 @@ export function wirePreferences({
   native,
   menu,
   lending,
+  talk,
   tellRail,
   cloudOffered,
   usageChosen,
@@ -52,6 +53,8 @@ export function wirePreferences({
   menu: ReturnType<typeof wireMenus>
   /** Has words of its own in the tray. */
   lending: () => { relabel(): void }
+  /** Its box may stand open. */
+  talk: { relabel(): void }
   tellRail: (channel: string, value: string) => void
   /** Whether this app sells Clouds; may take a while to know. */
   cloudOffered: () => Promise<boolean>
@@ -65,7 +68,7 @@ export function wirePreferences({
     shell.desk.setTexts(deskTexts(words.t, words.language()))
     relabelDesktop({
       menu: menu.refresh,
-      trays: [native.tray(), lending()],
+      others: [native.tray(), lending(), talk],
       title: mainWindow.renewTitle,
       badge: mainWindow.renewBadge,
     })

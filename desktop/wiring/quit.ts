@@ -29,6 +29,7 @@ export function wireQuit({
   phone,
   computerControl,
   organization,
+  talk,
   log,
 }: Areas) {
   const releaseFolder = () => lease.release('data-directory lease release failed')
@@ -45,6 +46,7 @@ export function wireQuit({
     },
     plan: {
       before: [
+        { name: 'talk', run: talk.close },
         { name: 'needs-you pill', run: app.native.needsYou.close },
         { name: 'bots’ browsers', run: viewers.close },
         { name: 'awake', run: awake.close },
@@ -68,6 +70,7 @@ export function wireQuit({
         { name: 'local server', run: () => moves.endServer(localServer.stop), limitMs: SERVER_AND_CLOUD_MS },
         computerControl.stop,
         phone.stop,
+        talk.stop,
         ...account.stops,
         accounts.stop,
         ...organization.stops,

@@ -27,7 +27,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'moves', run: areas.moves.placesChanged },
         { name: 'lending', run: areas.lending.changed },
       ]),
-    homeChanged: () => inOrder(names),
+    homeChanged: () => inOrder((areas) => [...names(areas), { name: 'key of talk', run: areas.talk.homeChanged }]),
     circlesChanged: () => inOrder((areas) => [{ name: 'rail', run: areas.rail.changed }]),
     accountChanged: (state) =>
       inOrder((areas) => [

@@ -22,6 +22,7 @@ export function wireWindow({
   openSavedApp,
   isAlwaysOn,
   rail,
+  wearInTalk,
   ...ground
 }: Ground & {
   launching: Launching
@@ -47,6 +48,7 @@ export function wireWindow({
   openSavedApp: (id: string) => boolean
   isAlwaysOn: () => boolean
   rail: Parameters<typeof wireMainWindow>[0]['rail']
+  wearInTalk: Parameters<typeof wireMainWindow>[0]['wearInTalk']
 }) {
   const startupScreen = wireStartupScreen(ground)
   const mainWindow = wireMainWindow({
@@ -60,6 +62,7 @@ export function wireWindow({
     openBehindSsh,
     isAlwaysOn,
     rail,
+    wearInTalk,
   })
   const links = wireLinks({
     ...ground,

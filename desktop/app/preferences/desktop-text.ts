@@ -12,17 +12,18 @@ export const createDesktopText = (life: Pick<Life, 'locale'>, preferences: Pick<
 /** Draws again, in their order, the words that stay on screen. All others are looked up when they are next drawn. */
 export function relabelDesktop({
   menu,
-  trays,
+  others,
   title,
   badge,
 }: {
   menu: () => void
-  trays: readonly ({ relabel(): void } | undefined)[]
+  /** Trays and boxes. */
+  others: readonly ({ relabel(): void } | undefined)[]
   title: () => void
   badge: () => void
 }) {
   menu()
-  for (const tray of trays) tray?.relabel()
+  for (const each of others) each?.relabel()
   title()
   badge()
 }

@@ -223,7 +223,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     openLink(link) {
       const [, app] = /^marlzelk:[/][/]app[/]([\w-]+)/i.exec(link) ?? []
       if (app) return localApps.openWindow(app)
-      const [, kind, id] = /^marlzelk:[/][/](bot|thread)[/]([\w-]+)$/i.exec(link) ?? []
+      const [, kind, id] = /^marlzelk:[/][/](bot|thread)[/]([\w-]+)(?:[?]|$)/i.exec(link) ?? []
       const found = allOf().find(({ bot, threadId }) => id === (kind?.toLowerCase() === 'bot' ? bot : threadId))
       if (found) go(`/chats/${found.bot}${found.threadId === id ? `/${id}` : ''}`)
     },

@@ -1,4 +1,4 @@
-import { action, fact, group, live } from '../shared/controls.js'
+import { action, choice, fact, group, live, toggle } from '../shared/controls.js'
 
 const WORDS = { granted: 'Allowed', allowed: 'Allowed', 'not-determined': 'Not asked yet', default: 'Not asked yet' }
 const inWords = (state) => WORDS[state] ?? 'Not allowed'
@@ -27,6 +27,7 @@ export default async ({ fwb }) => {
         ? microphone(fwb, mic)
         : fact('Hear you', inWords(pageMic), 'Only while you talk to a bot.'),
     ),
+    fwb.talkShortcut && group('Talk', undefined, ...(await talk(fwb.talkShortcut))),
   ]
 }
 
@@ -52,6 +53,42 @@ async function notes({ status, test, openSettings }) {
     live({ state: () => now, onState }, ({ state: known }) => known, state),
     action('See what one looks like', 'Try one', tryOne),
     now.settings && action('In your system’s settings', 'Open', () => openSettings()),
+  ]
+}
+
+/** A key that is held while the person speaks to their bot, whatever app they are in. */
+async function talk({ state, set }) {
+  const { available, enabled, key, keys, taken } = await state()
+  if (!available) return [fact('Your bot can’t be called by a key on this computer.')]
+  let changed
+  async function change(to) {
+    const now = await set(to)
+    changed(now.taken)
+    return now
+  }
+  const told = {
+    state: () => taken,
+    onState(run) {
+      changed = run
+      return () => {}
+    },
+  }
+  return [
+    toggle('Talk from any app', {
+      about: 'Hold the key, speak, and let go: your bot answers.',
+      read: () => enabled,
+      change: async (on) => (await change({ enabled: on })).enabled,
+    }),
+    choice('Key', {
+      options: Object.fromEntries(keys.map(({ id, label }) => [id, label])),
+      value: key,
+      change: async (id) => void (await change({ key: id })),
+    }),
+    live(
+      told,
+      (isTaken) => isTaken,
+      (isTaken) => [isTaken && fact('Another app has this key', 'Choose another one')],
+    ),
   ]
 }
 
