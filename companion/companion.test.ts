@@ -67,7 +67,8 @@ test('phones reach this computer’s server as themselves, until they are taken 
   const server = createServer(({ url, headers }, response) => {
     asked.push([url, headers['x-marlzelk-companion'], headers.cookie])
     // Whoever listens does so without an end.
-    response.writeHead(200, { 'content-type': 'text/plain', 'set-cookie': 'a=b' }).write('first')
+    const status = url === '/api/early' ? 401 : 200
+    response.writeHead(status, { 'content-type': 'text/plain', 'set-cookie': 'a=b' }).write('first')
     if (url !== '/api/events') response.end()
   })
   server.on('upgrade', ({ headers }, socket) => {
@@ -114,6 +115,11 @@ test('phones reach this computer’s server as themselves, until they are taken 
   assert.deepEqual([statusCode, headers['set-cookie']], [200, undefined])
   assert.deepEqual(asked, [['/api/bots?all=1', 'companion', undefined]])
   assert.equal((await ask(near, '/api/bots', { authorization: 'Bearer other' })).statusCode, 401)
+  assert.equal(
+    (await ask(near, '/api/early')).statusCode,
+    502,
+    'a server that doesn’t know the companion yet unpairs no phone',
+  )
 
   const desktop = connect(near as string)
   const wish = `authorization: Bearer ${token}\r\nconnection: upgrade\r\nupgrade: websocket`

@@ -28,6 +28,8 @@ const PAGE: Readonly<Record<string, readonly [file: string, type: string]>> = {
 }
 const POLICY = "default-src 'self'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'"
 
+const AWAY = 'This computer’s bots can’t be reached now.'
+
 const plain = (text: unknown, otherwise: string) =>
   (typeof text === 'string' &&
     text
@@ -123,13 +125,18 @@ export function phoneRequests({
   function passOn(request: IncomingMessage, response: ServerResponse) {
     const asking = askServer(request, only(THERE, request.headers))
     asking.on('response', (answer) => {
+      // It comes up, and doesn't know this program yet. A phone that heard that would take itself for removed.
+      if (answer.statusCode === 401) {
+        answer.resume()
+        return refuse(response, 502, AWAY)
+      }
       response.writeHead(answer.statusCode ?? 502, only(BACK, answer.headers))
       response.flushHeaders()
       pipeline(answer, response, () => {})
     })
     asking.on('error', () => {
       if (response.headersSent) response.destroy()
-      else refuse(response, 502, 'This computer’s bots can’t be reached now.')
+      else refuse(response, 502, AWAY)
     })
     response.once('close', () => asking.destroy())
     request.pipe(asking)

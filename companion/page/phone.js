@@ -33,11 +33,12 @@ async function ask(route, body) {
 
 function askForCode() {
   const trouble = h('p', { class: 'trouble', role: 'alert' })
-  const code = h('input', { inputmode: 'numeric', autocomplete: 'one-time-code', maxlength: 6, required: '' })
+  const code = h('input', { inputmode: 'numeric', autocomplete: 'one-time-code', required: '' })
   async function pair(event) {
     event.preventDefault()
     try {
-      const given = { code: code.value.trim(), deviceName: 'A browser', platform: 'browser' }
+      // Settings show it in two groups.
+      const given = { code: code.value.replace(/\s/g, ''), deviceName: 'A browser', platform: 'browser' }
       const { token } = await ask('POST /api/pair', given)
       localStorage.setItem(KEPT, token)
       await showBots()
@@ -118,11 +119,11 @@ async function hearChanges(signal, draw) {
   while (!signal.aborted) {
     try {
       const headers = { authorization: `Bearer ${localStorage.getItem(KEPT)}` }
-      const { ok, body } = await fetch('/api/events', { headers, signal })
-      // One that was taken off asks for a code again.
-      if (!ok) return draw()
+      const { ok, status, body } = await fetch('/api/events', { headers, signal })
       await draw()
-      for await (const part of body.pipeThrough(new TextDecoderStream())) if (part.trim()) await draw()
+      // One that was taken off has just asked for a code again.
+      if (status === 401) return
+      if (ok) for await (const part of body.pipeThrough(new TextDecoderStream())) if (part.trim()) await draw()
     } catch {
       // The computer is away. It is asked again in a moment.
     }
