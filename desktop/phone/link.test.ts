@@ -59,6 +59,7 @@ function open(t: TestContext, { devices: paired = [] as readonly unknown[] } = {
 
   const settings = createSettingsFile({
     file: jsonFile(join(folder, 'settings.json')),
+    remove: assert.fail,
     inUse: () => assert.fail(),
     log: assert.fail,
   })

@@ -25,6 +25,7 @@ function begin() {
         saved = value
       },
     },
+    remove: assert.fail,
     inUse: () => assert.fail(),
     now: () => 5,
     log: assert.fail,

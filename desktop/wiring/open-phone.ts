@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import { realClock, wait } from '../ground/clock.ts'
@@ -60,6 +61,7 @@ export function openPhone({
   const devices = createPairedDevices(pairedDevicesFile(env, life.folder('home')))
   const settings = createSettingsFile({
     file: jsonFile(settingsPath),
+    remove: () => rmSync(settingsPath, { force: true }),
     inUse: () => ({
       devices: devices.read() ?? [],
       onTailnet: onTailnet(networkInterfaces()),

@@ -5,6 +5,7 @@ import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { PairedDevice } from './paired-devices.ts'
 import {
+  anyRouteOn,
   type CompanionSettings,
   everyRouteOff,
   ROUTES,
@@ -29,11 +30,14 @@ export type SettingsFile = ReturnType<typeof createSettingsFile>
 /** The person's ways in, and whether the computer stays awake for them. Each look reads what was saved last. */
 export function createSettingsFile({
   file,
+  remove,
   inUse,
   now = dayClock.now,
   log,
 }: {
   readonly file: JsonFile
+  /** Removes the file, which leaves every way in off. */
+  readonly remove: () => void
   readonly inUse: () => RoutesInUse
   readonly now?: () => number
   readonly log: Log
@@ -50,19 +54,27 @@ export function createSettingsFile({
   }
 
   function write(settings: CompanionSettings): CompanionSettings {
+    attempt(() => file.write(settings))
+    return settings
+  }
+
+  function attempt(change: () => void) {
     try {
-      file.write(settings)
+      change()
     } catch (error) {
       log(`phone link: its settings could not be saved: ${reasonOf(error)}`)
     }
-    return settings
   }
 
   return {
     read,
     turn: (route: Route, on: boolean, change: RouteChange = {}) =>
       write(withRoute(read(), route, on, { ...change, now: now() })),
-    turnAllOff: () => write({ ...read(), routes: everyRouteOff(), notices: [] }),
+    turnAllOff() {
+      write({ ...read(), routes: everyRouteOff(), notices: [] })
+      // A full disk takes no new file, and the next launch would open what the person has closed.
+      if (anyRouteOn(read())) attempt(remove)
+    },
     keepAwake: (keepAwake: boolean) => write({ ...read(), keepAwake }),
     dismissNotice(route: Route) {
       const settings = read()

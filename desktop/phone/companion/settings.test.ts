@@ -23,6 +23,9 @@ function open(saved?: unknown, inUse?: Partial<RoutesInUse>) {
   }
   const settings = createSettingsFile({
     file,
+    remove() {
+      saved = undefined
+    },
     inUse: () => (inUse ? { devices: [], onTailnet: false, hasAddress: false, ...inUse } : assert.fail()),
     now: () => now,
     log: (line) => void lines.push(line),
@@ -53,6 +56,8 @@ test('a way in keeps since when it is on, and what went with it ends when it goe
   fill()
   settings.turn('tailscale', false)
   assert.deepEqual([tailscale().on, lines], [true, ['phone link: its settings could not be saved: no room']])
+  settings.turnAllOff()
+  assert.equal(tailscale().on, false, 'a full disk keeps nothing open that the person closed')
 })
 
 test('whatever can’t be read is off', () => {
