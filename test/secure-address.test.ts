@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readFileSync, statSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs'
 import { request } from 'node:https'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -26,10 +26,11 @@ const isTaken = (port: number) =>
     }).once('error', () => settle(false))
   })
 
-/** What the programs that serve the address were started with. */
+/** What the programs that serve the address were started with. Those of other apps are in other networks. */
 const serving = () =>
   readdirSync('/proc').flatMap((pid) => {
     try {
+      if (readlinkSync(`/proc/${pid}/ns/net`) !== readlinkSync('/proc/self/ns/net')) return []
       const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
       return /guardian-main|control-plane\/connector/.test(command) ? command : []
     } catch {
@@ -60,6 +61,9 @@ test('a phone elsewhere reaches this computer by its secure address, for as long
   async function signIn(email: string) {
     await send('Send a code', email)
     await until('a code', () => page.run(`document.body.innerText.includes('A code is on its way')`))
+    // They look elsewhere for their mail.
+    await page.run('isLeft = true; location.reload()')
+    await until('the page to be back', () => page.run('!window.isLeft'))
     const code = mailedCode(controlPlane)
     await send('Sign in', `${code.slice(0, 4)} ${code.slice(4)}`)
     await until('the address', async () => (await connection()).status === 'ready')

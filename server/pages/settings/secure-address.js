@@ -11,9 +11,10 @@ export function secureAddress({ companion, companionAccount }) {
   let isTyping = false
   let last
 
-  function signIn(email) {
+  function signIn(email, isSent) {
+    isTyping = isSent
     return byMail({
-      ...{ name: 'Sign in by e-mail', email },
+      ...{ name: 'Sign in by e-mail', email, isSent },
       async start(to) {
         email = to
         isTyping = true
@@ -31,17 +32,24 @@ export function secureAddress({ companion, companionAccount }) {
   }
 
   function read({ status, email, endpoint, message, paused, problem }) {
-    // What somebody fills in stays where it is, and says itself what is wrong.
     if (!isTyping) last = { status, email, endpoint, message, paused, problem }
-    return last
+    // What somebody fills in stays where it is, and says itself what is wrong.
+    return isTyping ? { ...last, message: undefined } : last
   }
 
   function draw({ status, email, endpoint, message, paused, problem }) {
-    const after = (run) => async () => source.tell(await run())
+    const after = (run) => async () => {
+      const state = await run()
+      isTyping = false
+      mail = undefined
+      source.tell(state)
+    }
     const signOut = action('Sign out', 'Sign out', after(companionAccount.signOut))
     if (status === 'signed-out' || problem === 'sign_in') {
-      mail ??= signIn(email)
-      return [message && fact(message), problem !== 'unconfigured' && mail, email && signOut]
+      // They may have been elsewhere to read their mail.
+      const isSent = Boolean(email) && !problem
+      mail ??= signIn(email, isSent)
+      return [message && fact(message), problem !== 'unconfigured' && mail, email && !isSent && signOut]
     }
     mail = undefined
     const none = paused ? 'Given back: no phone came for a month' : 'Comes with the next phone that you pair'

@@ -35,8 +35,8 @@ const inWords = ({ outcome }) => {
 export const inBrowser = (begin, about = 'Your browser opens and asks you there.') =>
   action('Sign in', 'Open my browser', begin, { about, main: true })
 
-/** Signing in by a code that the service mails. The field for it comes once one is on its way. */
-export function byMail({ name = 'Or by e-mail', start, verify, email }) {
+/** Signing in by a code that the service mails. The field for it comes once one is on its way, or at once if one `isSent`. */
+export function byMail({ name = 'Or by e-mail', start, verify, email, isSent = false }) {
   const step = h('div', { class: 'live' })
   const code = (to) => [
     entry(
@@ -60,7 +60,8 @@ export function byMail({ name = 'Or by e-mail', start, verify, email }) {
       }),
     )
   }
-  ask()
+  if (isSent) step.append(...code(email))
+  else ask()
   return step
 }
 
