@@ -41,6 +41,7 @@ const plain = (text: unknown, otherwise: string) =>
 /** Answers phones. Whoever has no token may only bring a code. */
 export function phoneRequests({
   from,
+  name = hostname(),
   devices,
   codes,
   visits,
@@ -50,6 +51,8 @@ export function phoneRequests({
 }: {
   /** Whether they came by the network at home or from anywhere. */
   readonly from: 'near' | 'anywhere'
+  /** This computer's. */
+  readonly name?: string
   readonly devices: Devices
   readonly codes: Codes
   readonly visits: Visits
@@ -111,7 +114,7 @@ export function phoneRequests({
     try {
       const about = { name: plain(deviceName, 'A phone'), platform: plain(platform, 'unknown') }
       const { device, token } = devices.add(about)
-      answerJson(response, 200, { token, device: { id: device.id }, serverName: hostname() })
+      answerJson(response, 200, { token, device: { id: device.id }, serverName: name })
     } catch {
       refuse(response, 507, 'This computer can’t save who may come in.')
     }

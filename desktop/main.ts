@@ -27,9 +27,12 @@ export function startApp(
 async function runLaunch(areas: Areas) {
   const { shell, launch, launching, server, credentials, localServer, startupScreen, mainWindow, links } = areas
   const { senders, switching, account, accounts, sshServers, together, teams, moves } = areas
-  const { app, lending, files, filesSync, telemetry, times, stages, t, log } = areas
+  const { app, lending, files, filesSync, telemetry, times, stages, remoteClient, isRemoteClient, t, log } = areas
   const { life, profiles } = shell
   const { facts } = life
+
+  /** Left out where this app is another computer's window: it would take that one's bots for the person's here. */
+  const ofOwnBots = (run: () => unknown) => () => (isRemoteClient() ? undefined : run())
 
   const ready: ReadyStep[] = [
     { name: 'tray', run: app.native.openTray },
@@ -58,10 +61,12 @@ async function runLaunch(areas: Areas) {
     { name: 'server sessions', run: localServer.installSessions },
     { name: 'link scheme', run: () => facts.packaged && void life.claimScheme('marlzelk') },
     { name: 'saved keys', run: credentials.open },
-    { name: 'last place', run: () => void (launch.hiddenStart || switching.lookAhead()) },
+    { name: 'another computer’s window', run: remoteClient.recall },
+    { name: 'last place', run: ofOwnBots(() => void (launch.hiddenStart || switching.lookAhead())) },
     {
       name: 'local server',
       async run() {
+        if (isRemoteClient()) return remoteClient.start()
         if (!facts.packaged || (await localServer.start()) || launch.quitting) return
         // The launch may end here.
         telemetry.start()
@@ -73,7 +78,7 @@ async function runLaunch(areas: Areas) {
     { name: 'quit while starting', run: () => launch.quitting && 'stop' },
     { name: 'organization', run: areas.organization.start },
     { name: 'local origin', run: () => setLocalOrigin(mainWindow.localOrigin()) },
-    { name: 'what pages keep', run: localServer.bringPageStorage },
+    { name: 'what pages keep', run: ofOwnBots(localServer.bringPageStorage) },
     { name: 'permissions', run: () => senders.installPermissions(switching.microphone) },
     { name: 'downloads', run: files.installDownloads },
     { name: 'screen capture', run: () => app.native.capture.watch(profiles.get()) },
@@ -89,21 +94,21 @@ async function runLaunch(areas: Areas) {
     { name: 'usage', run: telemetry.start },
     // Until here, whoever sees no window can start the app again.
     { name: 'shortages', run: () => outliveShortages(log) },
-    { name: 'workspace behind My Cloud', run: together.background.start },
+    { name: 'workspace behind My Cloud', run: ofOwnBots(together.background.start) },
     // The first window readies itself behind it.
     { name: 'startup screen shows', run: () => startupScreen.current()?.ready },
-    { name: 'awake', run: areas.awake.start },
+    { name: 'awake', run: ofOwnBots(areas.awake.start) },
     { name: 'windows for links', run: links.openWindows },
     { name: 'talk', run: () => void areas.talk.start() },
     { name: 'account', run: account.start },
     { name: 'connected apps', run: () => void areas.connectedApps.start(account.restoring()) },
     { name: 'link to a team', run: () => void teams.ready() },
-    { name: 'lending', run: lending.start },
-    { name: 'other accounts', run: accounts.start },
-    { name: 'phone link', run: () => void areas.phone.start() },
-    { name: 'links between bots', run: moves.links.start },
-    { name: 'shared folders', run: filesSync.start },
-    { name: 'Clouds on offer', run: app.buying.offers.readBrand },
+    { name: 'lending', run: ofOwnBots(lending.start) },
+    { name: 'other accounts', run: ofOwnBots(accounts.start) },
+    { name: 'phone link', run: ofOwnBots(() => void areas.phone.start()) },
+    { name: 'links between bots', run: ofOwnBots(moves.links.start) },
+    { name: 'shared folders', run: ofOwnBots(filesSync.start) },
+    { name: 'Clouds on offer', run: ofOwnBots(app.buying.offers.readBrand) },
     { name: 'e-mails about updates', run: () => void app.updatesConsent.start() },
     { name: 'computer control', run: () => void areas.computerControl.start() },
     { name: 'launchers of saved apps', run: areas.savedApps.renewLaunchers },

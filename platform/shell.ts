@@ -21,6 +21,8 @@ export interface Shell {
   readonly pictures: Pictures
   readonly startChild: StartChild
   readonly keepPort: KeepPort
+  /** Ends the process that was started before it was known whether the app needs a server of its own. */
+  dropChildAhead(): void
   /** Fails with "updater unavailable" where this kind of package doesn't update itself. */
   updates(needs: UpdateNeeds): Promise<UpdateClient>
 }

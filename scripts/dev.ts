@@ -35,6 +35,7 @@ const [hosted, acme, myCloud, office, garage, attic, ...others] = await Promise.
   world.cloud({ name: 'Acme', kind: 'team' }),
 ])
 await world.controlPlane()
+const desk = await world.otherComputer({ name: 'Desk' })
 await welcomeAda(world, office)
 office.wish({ latest: '0.0.9' })
 hosted.clouds().change(myCloud.identity(), { moves: true })
@@ -76,6 +77,8 @@ function showLinks() {
   for (const address of desktops) console.log('Another desktop ', address)
   console.log('Tailscale       ', tailscale, '(turns it off and on)')
   if (talk) console.log('Talk            ', talk.address, '(holds the key and speaks)')
+  console.log(`Another computer, "Desk", is at ${desk.address} and takes this code: ${desk.code()}`)
+  console.log('Type "away" to turn it off, and "back" to turn it on.')
   console.log('The computer "attic" has nothing on it yet: set a server up there in Settings, under "Your places".')
   console.log('Type "update" to publish this app’s version of that server, and "broken" for one that doesn’t start.')
 }
@@ -83,6 +86,8 @@ showLinks()
 createInterface(process.stdin).on('line', async (typed) => {
   if (typed === 'cut') await garage.line.stop()
   else if (typed === 'mend') await garage.line.start()
+  else if (typed === 'away') await desk.stop()
+  else if (typed === 'back') await desk.start()
   else if (typed === 'update') attic.registry.offer(about.version)
   else if (typed === 'broken') attic.registry.offer(about.version, { isBroken: true })
   else showLinks()

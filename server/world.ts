@@ -13,6 +13,7 @@ import type { Handler } from './http.ts'
 import { listen } from './listen.ts'
 import type { Machine, RunningPlace } from './machine.ts'
 import { fetchFrom } from './network.ts'
+import { createOwner } from './place/owner.ts'
 import { openPlace, type PlaceKind, type RunEntry } from './place/place.ts'
 import { answerPrivately } from './place/private-answers.ts'
 import { newCode, type Sessions } from './place/sessions.ts'
@@ -47,6 +48,7 @@ interface CloudNeeds extends ServerNeeds, Pick<Machine, 'of'> {
 interface PlaceNeeds extends Omit<CloudNeeds, 'kind' | 'of'> {
   /** Only programs on its own machine reach it, which need no certificate. */
   readonly isHidden?: boolean
+  readonly owner?: ReturnType<typeof createOwner>
 }
 
 /** Where a server was first reached: it stays there, whenever the world is opened again. */
@@ -107,6 +109,40 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
           ...{ id: host, kind: 'remote', name: about.name, origin: `http://127.0.0.1:${localPort}` },
           ssh: { target: host, localPort, remotePort: Number(new URL(server.origin).port), folder: '.marlzelk-server' },
         }),
+      }
+    },
+
+    /** Starts another computer of the person's, which lets this one in. It needs the control plane, at whose host it is. */
+    async otherComputer(about: ServerNeeds) {
+      const host = URL.parse(controlPlaneOrigin ?? '')?.hostname
+      if (!host || !authority) throw new Error('another computer needs a control plane, and sockets')
+      const owner = createOwner({ byHand: false })
+      const [token, companionToken] = [random.secret(), random.secret()]
+      owner.learn({ type: 'marlzelk:desktop-mutation-token', token, companionToken })
+      const server = await place('computer', { ...about, isHidden: true, owner })
+      const { openOtherComputer } = await import('./other-computer.ts')
+      const { start, stop, ...companion } = openOtherComputer({
+        ...{ name: about.name, dataDir: server.dataDir, host, certificate: await authority.certify(host) },
+        server: { port: Number(new URL(server.origin).port), token: () => companionToken },
+      })
+      const at = `${about.folder ?? about.name} from elsewhere`
+      known[at] = { ip: host, port: await start(known[at]?.port ?? 0) }
+      const { port } = known[at]
+      addresses.write(known)
+      const ends = async () => {
+        stop()
+        await server.stop()
+      }
+      servers.push({ stop: ends })
+      return {
+        ...server,
+        ...companion,
+        address: `https://${host}:${port}`,
+        async start() {
+          await server.start()
+          await start(port)
+        },
+        stop: ends,
       }
     },
 

@@ -22,6 +22,7 @@ import { wireOtherDesktops } from './other-desktops.ts'
 import { wirePhone } from './phone.ts'
 import { wirePlacesTogether } from './places-together.ts'
 import { wireRail } from './rail.ts'
+import { wireRemoteClient } from './remote-client.ts'
 import { wireSavedApps } from './saved-apps.ts'
 import { wireSenders } from './senders.ts'
 import { wireServerStatus } from './server-status.ts'
@@ -199,6 +200,7 @@ export function wireAreas(given: {
     menuChanged: app.menu.refresh,
   })
   const phone = wirePhone({ ...everywhere, credentials: thisComputer.credentials, awake, organization })
+  const remoteClient = wireRemoteClient({ ...everywhere, credentials: thisComputer.credentials })
   const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
   const savedApps = wireSavedApps({
     ...everywhere,
@@ -229,6 +231,7 @@ export function wireAreas(given: {
     lending,
     awake,
     phone,
+    remoteClient,
     notifications,
     savedApps,
     organization,

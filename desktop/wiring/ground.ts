@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { late } from '../../platform/late.ts'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindow } from '../../platform/windows.ts'
 import { createAppWindows } from '../app/launch/app-windows.ts'
@@ -18,6 +19,7 @@ import { jsonFile } from '../ground/json-file.ts'
 import type { Fetch } from '../ground/requests.ts'
 import { isRemote } from '../ground/saved-places/environments.ts'
 import type { PortalState } from '../organization/portal/portal-state.ts'
+import type { DesktopCompanionAccess } from '../phone/remote-client/access.ts'
 import { serverAt } from '../places/environments/edits.ts'
 import { createEnvironmentsFile } from '../places/environments/environments-file.ts'
 import { createSavedPlaces } from '../places/environments/saved-places.ts'
@@ -105,6 +107,7 @@ export function wireGround({
     isTaken: profiles.isTaken,
     log,
   })
+  const otherComputer = late<DesktopCompanionAccess>()
   const formerDir = join(life.folder('home'), '.ferrowyndle')
   const lease = createHeldLease({
     acquire: acquireDataDirLeaseFor({ defaultDir, t, log }),
@@ -121,8 +124,9 @@ export function wireGround({
     times,
     /** How far this launch has come. */
     stages: createLaunchStages(),
-    /** Whether this app only shows another computer. Known once the saved keys are read. */
-    isRemoteClient: () => false,
+    /** The computer whose window this app is, if it is one. Known once the saved keys are read, and until the app ends. */
+    otherComputer,
+    isRemoteClient: () => otherComputer.get() !== undefined,
     tell,
     log,
     logPath,

@@ -35,6 +35,7 @@ import type { wireStartupScreen } from './startup-screen.ts'
 /** The window on the person's home: My Cloud, another Cloud, or this computer. */
 export function wireHomeWindow({
   shell,
+  isRemoteClient,
   path,
   places,
   server,
@@ -57,7 +58,10 @@ export function wireHomeWindow({
   tell,
   t,
   log,
-}: Pick<Ground, 'shell' | 'path' | 'places' | 'server' | 'cookieRequests' | 'knownServers' | 'tell' | 't' | 'log'> & {
+}: Pick<
+  Ground,
+  'shell' | 'isRemoteClient' | 'path' | 'places' | 'server' | 'cookieRequests' | 'knownServers' | 'tell' | 't' | 'log'
+> & {
   account: Account
   clouds: Clouds
   homePlaces: HomePlaces
@@ -100,6 +104,11 @@ export function wireHomeWindow({
     log,
   })
 
+  /** Those to the bots here stay out of another computer's page. */
+  async function followDrafts(home?: string) {
+    if (!isRemoteClient()) await drafts.follow(home)
+  }
+
   function toThisComputer() {
     places.stayHere()
     return load(mainWindow.ownPage())
@@ -109,7 +118,7 @@ export function wireHomeWindow({
   async function toPlace(to: string, place: PlaceToOpen, signal: AbortSignal) {
     const { kind, otherAccount } = home.current()
     if (place.kind === 'cloud' && kind === 'cloud' && !otherAccount) {
-      await drafts.follow(place.origin)
+      await followDrafts(place.origin)
       signal.throwIfAborted()
     }
     if (place.kind === 'cloud') activateCloud(place.origin)
@@ -134,7 +143,8 @@ export function wireHomeWindow({
   const home = createHomeWindow({
     account: account.client,
     async moved() {
-      const moved = readMoved()
+      // As another computer's window, the app leaves alone whatever became of the bots here.
+      const moved = isRemoteClient() ? undefined : readMoved()
       if (isInCloud(moved)) await account.restoring()
       return moved
     },
@@ -151,7 +161,7 @@ export function wireHomeWindow({
         if (page && (page.loading() || !standInShown())) await toThisComputer()
       },
       async toComputer(leaving) {
-        if (!isAway()) await drafts.follow()
+        if (!isAway()) await followDrafts()
         const { page } = mainWindow.ensure()
         const last = activeRemote(places.current())
         const isEmpty = !page.url() && !page.loading()
@@ -164,7 +174,7 @@ export function wireHomeWindow({
         places,
         mainWindow: {
           async navigate(server, how) {
-            await drafts.follow(server)
+            await followDrafts(server)
             return mainWindow.navigate(server, how)
           },
         },
@@ -226,7 +236,7 @@ export function wireHomeWindow({
     }),
     operation: createPageOperation({ account: account.client, home, clock: dayClock }),
     repairLocal: createLocalSignInRepair({
-      ready: () => shell.life.facts.packaged && server.ready,
+      ready: () => shell.life.facts.packaged && server.ready && !isRemoteClient(),
       origin: mainWindow.localOrigin,
       cookies: () => shell.profiles.get().cookies,
       window: mainWindow.current,

@@ -7,6 +7,7 @@ import type { Everywhere } from './everywhere.ts'
 
 /** What waits for the person in the places that the window doesn't show. */
 export function wireInboxWatch({
+  isRemoteClient,
   places,
   tunnel,
   server,
@@ -40,7 +41,7 @@ export function wireInboxWatch({
     fallsAsleep: account.fallsAsleep,
     shown() {
       const { visible = false, minimised = false } = mainWindow.current()?.state() ?? {}
-      return server.ready && visible && !minimised
+      return server.ready && !isRemoteClient() && visible && !minimised
     },
     changed: tell.circlesChanged,
   })

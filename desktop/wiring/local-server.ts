@@ -290,7 +290,7 @@ export function wireLocalServer(needs: Needs) {
         profiles: shell.profiles,
         serverPort: () => server.port,
         isServing: () => isServing(server),
-        ownerToken: () => server.proc && ownerToken(server.proc),
+        ownerToken: () => server.relayToken ?? (server.proc && ownerToken(server.proc)),
       }),
     /** What its pages kept at an earlier port comes along. */
     async bringPageStorage() {

@@ -45,6 +45,7 @@ import type { Ground, Tell } from './ground.ts'
 interface Needs {
   readonly shell: Shell
   readonly path: Ground['path']
+  readonly otherComputer: Ground['otherComputer']
   readonly isRemoteClient: () => boolean
   readonly launch: LaunchState
   readonly stages: LaunchStages
@@ -85,10 +86,12 @@ export function wireMainWindow(needs: Needs) {
   const { life, windows, hub, desk } = shell
   const { packaged, version } = life.facts
   const developmentPage = env.KIV_DEVELOPMENT_PAGE || 'http://127.0.0.1:5199'
-  const localOrigin = () => (packaged ? `http://127.0.0.1:${server.port}` : new URL(developmentPage).origin)
+  /** In development somebody else serves it, unless it is another computer's. */
+  const isServed = () => packaged || isRemoteClient()
+  const localOrigin = () => (isServed() ? `http://127.0.0.1:${server.port}` : new URL(developmentPage).origin)
   /** This computer's page, or its screen while that stands in for another place. */
   const localPage = () => {
-    const page = packaged ? `${localOrigin()}/` : developmentPage
+    const page = isServed() ? `${localOrigin()}/` : developmentPage
     return needs.home().standsIn() ? new URL(HOME_SCREEN_PATH, page).href : page
   }
   function ownPage() {
@@ -106,7 +109,7 @@ export function wireMainWindow(needs: Needs) {
   profiles.keepApart((origin) => hasNeighbour(needs.places.current(), origin, localOrigin(), profiles.isHere))
   const title = createPlaceTitle({
     places: needs.places,
-    companion: () => undefined,
+    companion: needs.otherComputer.get,
     cloudHome: () => needs.home().cloudOrigin(),
     mainWindow: () => main.current(),
     t,
@@ -153,7 +156,7 @@ export function wireMainWindow(needs: Needs) {
         diskFull: isFull(lease.dir()),
         allPortsOccupied: server.conflictOnly,
         logDir: life.folder('logs'),
-        keepTrying: needs.isAlwaysOn(),
+        keepTrying: needs.isAlwaysOn() && !isRemoteClient(),
       },
       { t, lang: words.language() },
     )

@@ -6,6 +6,7 @@ import { managedCompanionTunnelAccess } from '../phone/account/address-fields.ts
 import { managedEndpointNeed } from '../phone/account/address-need.ts'
 import { createCompanionAccountService } from '../phone/account/companion-account.ts'
 import type { ControlPlaneClient } from '../phone/account/control-plane-client.ts'
+import { displayName } from '../phone/display-name.ts'
 import type { PhoneLink } from '../phone/link.ts'
 import type { LinkPart, Run } from '../phone/link-parts.ts'
 import type { Relay } from '../phone/relay/relay.ts'
@@ -154,10 +155,3 @@ export function openSecureAddress({
     },
   }
 }
-
-/** As the person knows this computer. */
-const displayName = (host: string) =>
-  host
-    .replace(/\p{Cc}/gu, '')
-    .trim()
-    .slice(0, 80) || 'This computer'

@@ -43,8 +43,20 @@ export function wireOrganization({
   readonly credentials: ReturnType<typeof wireCredentials>
   readonly settings: () => Buying['settings']
 }) {
-  const { shell, path, isRemoteClient, places, localServer, mainWindow, senders, switching, errorBox, t, log } =
-    everywhere
+  const {
+    shell,
+    path,
+    isRemoteClient,
+    otherComputer,
+    places,
+    localServer,
+    mainWindow,
+    senders,
+    switching,
+    errorBox,
+    t,
+    log,
+  } = everywhere
   const { hub, desk, life } = shell
   const file = path('company-connection.bin')
   const isAllowed = () => life.facts.packaged && !isRemoteClient()
@@ -93,8 +105,7 @@ export function wireOrganization({
 
   const entry = createOrganizationEntry({
     places: places.current,
-    // Until this app can be another computer's window.
-    otherComputer: () => undefined,
+    otherComputer: otherComputer.get,
     isPending: () => settingsPending(credentials.read()),
     confirm,
     showThisComputer: () => switching.goTo(LOCAL_ID),

@@ -27,6 +27,7 @@ export function wireQuit({
   lending,
   awake,
   phone,
+  remoteClient,
   computerControl,
   organization,
   talk,
@@ -60,6 +61,7 @@ export function wireQuit({
         { name: 'workspace behind My Cloud', run: together.background.close },
         { name: 'shared folders', run: filesSync.close },
         { name: 'how servers are', run: serverStatus.close },
+        { name: 'relay to another computer', run: remoteClient.close },
         { name: 'startup screen', run: () => startupScreen.current()?.dispose() },
       ],
       stops: [

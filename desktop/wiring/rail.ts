@@ -134,11 +134,12 @@ export function wireRail({
   })
   function choices() {
     const { organizations } = session() ?? {}
+    const isOwn = !isRemoteClient()
     return {
       cloud: buying().offers.allowed(),
-      link: true,
+      link: isOwn,
       // It is typed in the settings on this computer's page, whose place My Cloud takes.
-      address: !isCloudHome(),
+      address: isOwn && !isCloudHome(),
       account: accountInUse(session()) !== undefined,
       organization: organizations !== undefined && organizations.blocked !== 'off',
     }

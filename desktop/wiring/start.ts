@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import { createBootFolder } from '../app/launch/boot-folder.ts'
 import { jsonFile } from '../ground/json-file.ts'
+import { activeRemote } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
 import { createDoubtedPlace } from '../places/start/doubted-place.ts'
 import type { HomePlaces } from '../places/start/home-places.ts'
@@ -30,6 +31,7 @@ export function wireStart({
 }: Pick<
   Ground,
   | 'shell'
+  | 'isRemoteClient'
   | 'path'
   | 'launch'
   | 'places'
@@ -54,7 +56,7 @@ export function wireStart({
   ownEnvironmentId: () => Promise<string | undefined>
   tunnelReady: (id: string, ms: number) => Promise<boolean>
 }) {
-  const { shell, launch, places, cookieRequests, knownServers, t, log } = ground
+  const { shell, isRemoteClient, launch, places, cookieRequests, knownServers, t, log } = ground
   const { life } = shell
   /** What the person is to read once there is a window. */
   const unsaid: { readonly message: string; readonly detail: string }[] = []
@@ -77,6 +79,13 @@ export function wireStart({
     log,
   })
 
+  /** Where the person was in an app of its own waits until this is one again. */
+  function openOtherComputer() {
+    if (activeRemote(places.current())) places.stayHere()
+    mainWindow.ensure()
+    mainWindow.loadFirst()
+  }
+
   return {
     bootFolder,
     watch: doubted.watch,
@@ -85,6 +94,7 @@ export function wireStart({
     stop: { name: 'page in doubt', run: doubted.quit, limitMs: 2_000 },
     /** The first window of a launch that the person sees. */
     async openFirst() {
+      if (isRemoteClient()) return openOtherComputer()
       // Out of sight, the app may have gone to another place by itself, as when bots came home.
       const turn = clicks.turn()
       const personChose = () => clicks.turn() !== turn

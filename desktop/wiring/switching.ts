@@ -89,7 +89,7 @@ export function wireSwitching(needs: Needs) {
   })
   const folders = createFolderSwitch({
     ...needs,
-    packaged,
+    hasOwnServer: () => packaged && !needs.isRemoteClient(),
     isQuitting: () => launch.quitting,
     serverPort: () => server.port,
     supervisor,

@@ -1,6 +1,7 @@
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { createConnectedApps } from '../cloud/connected-apps/connected-apps.ts'
 import type { CuaConnection } from '../pages/capabilities/driver-connection.ts'
+import { desktopCompanionAccess } from '../phone/remote-client/access.ts'
 import { wireCredentials } from './credentials.ts'
 import type { Ground } from './ground.ts'
 import { wireLocalServer } from './local-server.ts'
@@ -25,6 +26,8 @@ export function wireThisComputer({
     relaunch: () => mainWindow().relaunch(),
     // A start gives them to the server.
     cameLate() {
+      // Without them nobody knew that the app is another computer's window.
+      if (desktopCompanionAccess(credentials.read(), ground.env)) return mainWindow().relaunch()
       connectedApps.checkIn()
       void localServer.restartQuietly()
     },

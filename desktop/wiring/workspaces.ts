@@ -24,6 +24,7 @@ import type { wireMainWindow } from './main-window.ts'
 /** This computer's own workspaces, beside its usual folder or, once the bots live elsewhere, in its place. */
 export function wireWorkspaces({
   shell,
+  isRemoteClient,
   launch,
   places,
   knownServers,
@@ -41,6 +42,7 @@ export function wireWorkspaces({
   log,
 }: {
   shell: Shell
+  isRemoteClient: () => boolean
   launch: LaunchState
   places: SavedPlaces
   knownServers: Pick<KnownServers, 'isStranger'>
@@ -63,12 +65,14 @@ export function wireWorkspaces({
 }) {
   const { packaged } = shell.life.facts
   const dataDir = () => defaultDir
+  /** They need a server of this computer's own. */
+  const allowed = () => packaged && !isRemoteClient()
   const clean = createCleanWorkspace({
     dataDir,
     running: folders.dir,
     swap: (dir, how) => folders.switchLocalEnvironmentTo(dir, LOCAL_ID, { quiet: true, ...how }),
     switchSettled: folders.settled,
-    allowed: () => packaged,
+    allowed,
     turn: clicks.turn,
     isElsewhere: () => activeRemote(places.current()) !== undefined,
     afterSwap: [{ name: 'areas', run: tell.workspaceChanged }],
@@ -111,7 +115,7 @@ export function wireWorkspaces({
     busy,
     trash: shell.desk.trash,
     reserved: () => t(process.platform === 'darwin' ? 'rail.thisMac' : 'rail.thisPc'),
-    allowed: () => packaged,
+    allowed,
     remember: (place) => homePlaces.remember(place ?? undefined),
     changed: tell.circlesChanged,
     log,

@@ -184,6 +184,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     pictures,
     startChild: createStartChild({ ahead: begun.ahead, log }),
     keepPort: begun.ahead.keepPort,
+    dropChildAhead: begun.ahead.drop,
     async updates(needs) {
       const { openUpdateClient } = await import('./updates/update-client.ts')
       return openUpdateClient({ ...needs, life, fetch: profiles.get().fetch, env })

@@ -100,6 +100,7 @@ export function createMemoryShell({
     pictures,
     startChild: children.startChild,
     keepPort: (number) => ({ number, descriptor: -1, release() {} }),
+    dropChildAhead() {},
     async updates() {
       if (!updates) throw new Error('updater unavailable')
       return updates

@@ -12,13 +12,15 @@ const frame = h('div', { class: 'frame' }, side, main)
 const offline = h('p', { class: 'notice', role: 'status' })
 const opening = h('p', { class: 'notice', role: 'status' })
 
-const [session, { label }, first] = await Promise.all([
-  ask('GET /api/auth/session'),
-  ask('GET /.well-known/marlzelk/environment'),
-  ask(BOTS),
-])
+const start = () => Promise.all([ask('GET /api/auth/session'), ask('GET /.well-known/marlzelk/environment'), ask(BOTS)])
+/** The bots are another computer's, which may be off. */
+const isGuest = fwb?.remoteClient?.active === true
+const [session, { label }, first] = await (isGuest
+  ? import('./shared/other-computer.js').then(({ onceThere }) => onceThere(fwb.remoteClient, start))
+  : start())
 const { damagedFile, development, own: isOwn } = session
-const place = { label, atHome: session.kind === 'loopback', owner: isOwn !== false, damagedFile, development }
+const atHome = session.kind === 'loopback' && !isGuest
+const place = { label, atHome, owner: isOwn !== false && !isGuest, damagedFile, development }
 const chats = createChats({ side, main, place, first })
 
 document.getElementById('root').append(frame, offline, opening)
@@ -32,6 +34,8 @@ follows(async ([area, section, ...rest]) => {
 })
 follow({
   heard: chats.heard,
+  // That computer knows this one no more, and the page says so as it starts.
+  ...(isGuest && { refused: () => location.reload() }),
   connected(yes) {
     offline.textContent = yes ? '' : 'Not connected. What you write is kept and sent later.'
     if (!yes) return

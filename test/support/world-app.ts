@@ -162,6 +162,8 @@ export async function startWorld(
     opened: session.pages,
     showNotes: session.showNotes,
     showTray: session.showTray,
+    closeKeyring: session.closeKeyring,
+    openKeyring: session.openKeyring,
     mailedCode,
     approve,
   }

@@ -11,11 +11,10 @@ import type { Log } from '../../ground/log.ts'
 import { ask } from '../../ground/requests.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { endLeftProgram } from '../../this-computer/left-program.ts'
+import { PORTS } from './ports.ts'
 import { makePrivateOrigin, type OriginTarget, originAnswers, removePrivateOrigin } from './private-origin.ts'
 import { type CompanionSettings, directRoutes } from './settings.ts'
 
-/** Where phones and other computers come, and where the app alone says what is to be. */
-export const PORTS = { devices: 8810, control: 8811 }
 export const PORT_TAKEN = `port ${PORTS.control} is already serving another companion — stop it and try again`
 
 /** For the system's list of processes. */

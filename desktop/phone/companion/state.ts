@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { anyList, isRecord, lenient, withoutMissing } from '../../ground/forms.ts'
-import { PORTS } from './companion.ts'
 import type { PairedDevice } from './paired-devices.ts'
+import { PORTS } from './ports.ts'
 import type { CompanionSettings } from './settings.ts'
 
 /** How the phone link stands. Whatever else the companion says goes to pages as it came. */

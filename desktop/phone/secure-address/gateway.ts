@@ -1,8 +1,9 @@
 import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { type Duplex, pipeline } from 'node:stream'
-import { forNextHop, headerLines } from '../../../platform/hop-headers.ts'
+import { forNextHop } from '../../../platform/hop-headers.ts'
 import type { OriginTarget } from '../companion/private-origin.ts'
+import { createOpenSockets, isWebSocket, joinSockets } from '../joined-sockets.ts'
 
 const { createServer, request } = process.getBuiltinModule('node:http')
 
@@ -10,14 +11,6 @@ const { createServer, request } = process.getBuiltinModule('node:http')
 const SILENCE_MS = 30_000
 /** Who keeps a connection for the next request would find it closed just then. */
 const IDLE_MS = 120_000
-/** All that a client needs to hear when its WebSocket is taken. */
-const ACCEPTANCE = [
-  'upgrade',
-  'connection',
-  'sec-websocket-accept',
-  'sec-websocket-protocol',
-  'sec-websocket-extensions',
-]
 
 export interface Gateway {
   /** From now on nothing gets through, and what is under way is cut off. */
@@ -43,7 +36,7 @@ export async function openGateway({
   readonly silenceMs?: number
 }): Promise<Gateway> {
   const { socketPath } = target
-  const tunnels = new Set<Duplex>()
+  const tunnels = createOpenSockets()
   let isOpen = true
   const mayPass = () => isOpen && isAlive()
 
@@ -57,7 +50,7 @@ export async function openGateway({
     refuse() {
       isOpen = false
       server.closeAllConnections()
-      for (const socket of tunnels) socket.destroy()
+      tunnels.end()
     },
     async close() {
       const closed = once(server, 'close')
@@ -101,9 +94,8 @@ export async function openGateway({
 
   function passSocket(incoming: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on('error', () => socket.destroy())
-    const isWebSocket = incoming.method === 'GET' && incoming.headers.upgrade?.toLowerCase() === 'websocket'
-    if (!mayPass() || !isWebSocket) return void socket.destroy()
-    track(socket)
+    if (!mayPass() || !isWebSocket(incoming)) return void socket.destroy()
+    tunnels.add(socket)
     const onward = ask(
       incoming,
       ['Connection', 'Upgrade', 'Upgrade', 'websocket'],
@@ -117,26 +109,15 @@ export async function openGateway({
     })
     onward.on('upgrade', (answer, companion, first) => {
       companion.setTimeout(0)
-      track(companion)
+      tunnels.add(companion)
       companion.on('error', () => socket.destroy())
       if (!mayPass()) {
         companion.destroy()
         return void socket.destroy()
       }
-      const { statusCode = 101, statusMessage = 'Switching Protocols', headers } = answer
-      const told = ACCEPTANCE.flatMap((name) => (headers[name] === undefined ? [] : [name, String(headers[name])]))
-      socket.write(`HTTP/1.1 ${statusCode} ${statusMessage}\r\n${headerLines(told)}\r\n`)
-      if (head.length) companion.write(head)
-      if (first.length) socket.write(first)
-      pipeline(socket, companion, () => {})
-      pipeline(companion, socket, () => {})
+      joinSockets({ socket, head }, { answer, socket: companion, head: first })
     })
     onward.end()
-  }
-
-  function track(socket: Duplex) {
-    tunnels.add(socket)
-    socket.once('close', () => tunnels.delete(socket))
   }
 }
 

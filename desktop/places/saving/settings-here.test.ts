@@ -96,8 +96,8 @@ test('the link to Clouds shows My Cloud where there is one, and says why it canâ
 
   facts.ready = false
   await assert.rejects(openCloudEntry(), /installation is unavailable/)
-  facts.isRemoteClient = true
-  await assert.rejects(openCloudEntry(), /connected to another computer/)
   facts.canSignIn = false
   await assert.rejects(openCloudEntry(), /requires the installed desktop app/)
+  facts.isRemoteClient = true
+  await assert.rejects(openCloudEntry(), /connected to another computer/)
 })

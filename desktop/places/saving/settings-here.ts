@@ -60,9 +60,10 @@ export function createSettingsHere(needs: Needs) {
   return {
     /** For the app's link to its Clouds. Fails with a sentence for the person. */
     async openCloudEntry(): Promise<true> {
-      if (!cloudAccount.canSignIn()) throw new Error('Zelk Cloud requires the installed desktop app.')
+      // As another computer's window, no installed app can sign in either.
       if (needs.isRemoteClient())
         throw new Error('This app is connected to another computer. Disconnect it to use Zelk Cloud on this computer.')
+      if (!cloudAccount.canSignIn()) throw new Error('Zelk Cloud requires the installed desktop app.')
       if (!needs.serverReady())
         throw new Error('This installation is unavailable. Restart the app and open My Cloud again.')
       await cloudAccount.restored()

@@ -15,8 +15,8 @@ import { reviveAfterFailedSwitch, switchLocalEnvironment } from './folder-transa
 import { showsThisComputer } from './shown-page.ts'
 
 interface Needs {
-  /** Only a packaged app has a server of its own to move. */
-  readonly packaged: boolean
+  /** Only a packaged app has one to move, and only while it isn't another computer's window. */
+  readonly hasOwnServer: () => boolean
   readonly isQuitting: () => boolean
   /** The port of this launch: the folder's pages keep their origin. */
   readonly serverPort: () => number
@@ -49,7 +49,7 @@ export type FolderSwitchAnswer =
 
 /** Moves the local server from one data folder to another, one move at a time. */
 export function createFolderSwitch(needs: Needs) {
-  const { packaged, serverPort, supervisor, launcher, lease, places, turn, mainWindow, t, log } = needs
+  const { hasOwnServer, serverPort, supervisor, launcher, lease, places, turn, mainWindow, t, log } = needs
   let underWay: Promise<void> | undefined
 
   return {
@@ -59,7 +59,7 @@ export function createFolderSwitch(needs: Needs) {
       targetId: string,
       manner: FolderSwitchManner = {},
     ): Promise<FolderSwitchAnswer> {
-      if (!packaged) return { ok: false, error: 'dev' }
+      if (!hasOwnServer()) return { ok: false, error: 'dev' }
       // The former folder's server runs until they have answered, and on if they leave this one alone.
       const freed = underWay ? undefined : needs.freeFromOther(targetDir)
       if (freed && !(await freed)) {
@@ -83,8 +83,8 @@ export function createFolderSwitch(needs: Needs) {
     },
     /** The folder that the server runs on, or ran on last. */
     dir: lease.dir,
-    /** Whether a server lives there. In development somebody else starts it, and it never moves. */
-    runsOn: (dir: string) => lease.dir() === dir && (!packaged || supervisor.child() !== undefined),
+    /** Whether a server lives there. One that isn't this app's own never moves. */
+    runsOn: (dir: string) => lease.dir() === dir && (!hasOwnServer() || supervisor.child() !== undefined),
   }
 
   async function move(targetDir: string, targetId: string, { quiet = false, background = false }: FolderSwitchManner) {

@@ -165,7 +165,7 @@ export async function createMadeUpPlaces(
   })
   const boxes: string[] = []
   const folders = createFolderSwitch({
-    packaged: true,
+    hasOwnServer: () => true,
     isQuitting: () => false,
     serverPort: () => server.port,
     supervisor,

@@ -8,6 +8,9 @@ export const DESKTOP_PORTS = [8799, 18799, 28799] as const
  */
 export const SPARE_PORTS = [20_000 + ((process.getuid?.() ?? 0) % 8_000), 0] as const
 
+/** Where another computer's answers come in while this app is that one's window. */
+export const RELAY_PORTS = [8798, 18798, 28798] as const
+
 /** What the desktop knows of its server now: one record for the launch, changed by the launcher and the supervisor. */
 export interface LocalServer {
   port: number
@@ -18,6 +21,11 @@ export interface LocalServer {
   conflictOnly: boolean
   /** Whether a child that was told to stop still lives: nothing may start beside it. */
   stuck: boolean
+  /**
+   * The token of a relay to another computer that has the port in place of a server. It answers the window alone: to all else
+   * here, that one's bots would pass for this computer's.
+   */
+  relayToken?: string
 }
 
 /**

@@ -19,7 +19,7 @@ export function createServerFetch({
 }): Fetch {
   return async (url, init) => {
     const { proc, port } = server
-    const serves = () => server.proc === proc && isServing(server)
+    const serves = () => server.proc === proc && !server.relayToken && isServing(server)
     if (!serves()) throw new Error('not running')
     const asked = new Request(url, init)
     const token = proc ? ownerToken(proc) : ''

@@ -1,6 +1,6 @@
 import type { LocalRequest, Profiles } from '../../../platform/profiles.ts'
 import { DESKTOP_MUTATION_HEADER } from './desktop-server-auth.ts'
-import { DESKTOP_PORTS, SPARE_PORTS } from './local-server.ts'
+import { DESKTOP_PORTS, RELAY_PORTS, SPARE_PORTS } from './local-server.ts'
 
 const SCHEMES = ['http:', 'https:', 'ws:', 'wss:']
 const THIS_COMPUTER = /^(localhost|.*\.localhost|0\.0\.0\.0|127\..*|::|::1|::ffff:7f[0-9a-f]{2}:.*)$/
@@ -36,7 +36,7 @@ export function installServerSessions({
    * Where the server is, was or may be at a later start. Whoever else has such a port now never gets into the window: what
    * their page left there, a worker above all, would be this computer's page then.
    */
-  const ports = new Set<number>([...DESKTOP_PORTS, ...SPARE_PORTS])
+  const ports = new Set<number>([...DESKTOP_PORTS, ...SPARE_PORTS, ...RELAY_PORTS])
   own.localRequests((request) => {
     const port = serverPort()
     const serving = isServing()

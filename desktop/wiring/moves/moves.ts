@@ -93,7 +93,9 @@ export function wireMoves(
       await Promise.race([needs.account.sessions.end(), wait(realClock, SIGN_OUT_MS)])
     },
     /** Who looks again at what has changed, in order. */
-    placesChanged: single.look,
+    placesChanged() {
+      if (!needs.isRemoteClient()) void single.look()
+    },
     serverReady: () =>
       runSteps(
         [

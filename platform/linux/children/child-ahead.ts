@@ -65,6 +65,12 @@ export function createChildAhead() {
       child.kill()
       if (taken.port !== port) taken.port?.release()
     },
+    /** Nobody will take it. */
+    drop() {
+      ahead?.child.kill()
+      ahead?.port?.release()
+      ahead = undefined
+    },
     /** The port that it has counts as free. */
     keepPort: ((wanted) => (ahead?.port?.number === wanted ? ahead.port : keepPort(wanted))) satisfies KeepPort,
   }

@@ -1,4 +1,5 @@
 import { action, fact, group, live, looked, toggle } from '../shared/controls.js'
+import { otherComputer } from './other-computer.js'
 import { readyAddress, secureAddress } from './secure-address.js'
 import { waysIn } from './ways-in.js'
 
@@ -11,7 +12,10 @@ const isOn = ({ routes }) => Object.values(routes).some(({ on }) => on)
 const seen = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** The person's phones: whether they reach this computer, the code that lets one in, and those that are in. */
-export default ({ fwb, place }) => {
+export default async ({ fwb, place }) => {
+  const other = await otherComputer(fwb)
+  // Nobody reaches bots that rest.
+  if (fwb.remoteClient.active) return [other]
   const { companion } = fwb
   /** The code that this page shows. It ends when the person goes elsewhere. */
   let shown
@@ -99,7 +103,7 @@ export default ({ fwb, place }) => {
     onState: (run) => source.onState((state) => run(isOn(state))),
   })
   const [ways, ...others] = waysIn(companion, source)
-  return [group(undefined, undefined, power), now, ways, secureAddress(fwb), ...others]
+  return [group(undefined, undefined, power), now, ways, secureAddress(fwb), ...others, other]
 }
 
 const sentence = (text) => `${text[0].toUpperCase()}${text.slice(1)}`

@@ -51,5 +51,8 @@ export const needs = {
   privacy: ({ desktopAnalytics }) => desktopAnalytics.set,
 }
 
+/** Those that are about this app, also while it is another computer's window. All others are about the bots here. */
+export const ofApp = ['notifications', 'phone', 'appearance', 'updates', 'about']
+
 /** Those that need nothing of the desktop, so that they are there in a plain browser too. */
 export const anywhere = ['server']

@@ -1,13 +1,16 @@
 import { back, h, own } from '../shared/elements.js'
-import { anywhere, groups, needs, otherNames } from './sections.js'
+import { anywhere, groups, needs, ofApp, otherNames } from './sections.js'
 
 const titles = Object.assign({}, ...Object.values(groups))
 
 /** The list of sections on the left, and the chosen one beside it. `told` has what the app says meanwhile. */
 export async function showSettings({ side, main, place, section, told }) {
   const { fwb } = globalThis
+  /** The page is another computer's, and these settings are this one's. */
+  const isGuest = fwb?.remoteClient?.active === true
   const again = () => showSettings({ side, main, place, section, told })
   const isThere = (id) => {
+    if (isGuest && !ofApp.includes(id)) return false
     if (id === 'bridge') return Boolean(fwb && place.development)
     // This computer's own server is the app itself, and nobody else gets in.
     if (id === 'server' && place.atHome) return false
@@ -38,7 +41,12 @@ export async function showSettings({ side, main, place, section, told }) {
     )
   const hasKeyboard = side.contains(document.activeElement)
   side.replaceChildren(
-    h('header', {}, h('h1', {}, 'Settings'), !place.atHome && h('p', { class: 'soft' }, 'of ', own(place.label))),
+    h(
+      'header',
+      {},
+      h('h1', {}, 'Settings'),
+      !place.atHome && !isGuest && h('p', { class: 'soft' }, 'of ', own(place.label)),
+    ),
     h(
       'nav',
       { class: 'sections', 'aria-label': 'Settings' },

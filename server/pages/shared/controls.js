@@ -163,7 +163,7 @@ const named = (name, about) =>
   h(
     'div',
     { class: 'named', id: `row-${++rows}` },
-    name && h('span', {}, name),
+    name && h('span', {}, ...[name].flat()),
     about && h('span', { class: 'soft' }, about),
   )
 

@@ -5,7 +5,12 @@ const LONGEST_MS = 30_000
 
 /** Takes the whole window while the app closes and opens again: nobody should take that for a crash. */
 export function closesForAMoment(title, line) {
-  const moment = h('div', { class: 'moment', role: 'alert' }, h('h1', {}, title), h('p', { class: 'soft' }, line))
+  const moment = h(
+    'div',
+    { class: 'moment', role: 'alert' },
+    h('h1', {}, ...[title].flat()),
+    h('p', { class: 'soft' }, line),
+  )
   document.body.append(moment)
   setTimeout(() => moment.remove(), LONGEST_MS)
 }

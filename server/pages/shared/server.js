@@ -33,6 +33,8 @@ export async function ask(route, body, signal) {
 
 /** The desktop signs its windows in anew, and shows this page again. Where it can't, a code does. */
 async function signIn() {
+  // Only a new code does, typed in this computer's own app.
+  if (globalThis.fwb?.remoteClient?.active) return
   const next = location.pathname + location.search
   if (next.startsWith('/pair')) return
   repair ??= globalThis.fwb?.home?.repair() ?? Promise.reject()
