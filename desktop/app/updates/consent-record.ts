@@ -25,6 +25,8 @@ export interface UpdatesConsentRecord {
   readonly at: number
   readonly account?: string
   readonly email?: string
+  /** An address that may get e-mails already, though no receipt came for it. */
+  readonly unanswered?: string | undefined
   /** The only means to withdraw an answer that was given by e-mail alone. */
   readonly receipt?: string
   /** Receipts of earlier answers, until each is withdrawn. */
@@ -39,7 +41,7 @@ export interface UpdatesConsentRecord {
 export function parseUpdatesConsent(value: unknown): UpdatesConsentRecord | null {
   if (Array.isArray(value) || !v.is(record, value)) return null
   const given = value as unknown as Record<string, unknown>
-  const email = cleanEmail(given.email)
+  const [email, unanswered] = [cleanEmail(given.email), cleanEmail(given.unanswered)]
   const pendingAccounts = list(given.pendingAccounts)
     .map((entry) => v.safeParse(accountAnswer, entry))
     .flatMap((read) => (read.success ? [read.output] : []))
@@ -49,6 +51,7 @@ export function parseUpdatesConsent(value: unknown): UpdatesConsentRecord | null
       ...v.parse(record, value),
       ...(v.is(accountId, given.account) && { account: given.account }),
       ...(email && { email }),
+      ...(unanswered && { unanswered }),
       ...(v.is(receiptForm, given.receipt) && { receipt: given.receipt }),
       replacedReceipts: list(given.replacedReceipts).filter((receipt) => v.is(receiptForm, receipt)),
       receiptEmails: (given.receiptEmails ?? {}) as Record<string, string>,

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { failureKind } from '../../ground/network-failure.ts'
 import { statusForm, type UpdatesConsentRecord, versionForm, withReplacedReceipts } from './consent-record.ts'
 import type { ConsentPrefs, SaveConsent } from './consent-saving.ts'
 
@@ -86,7 +87,7 @@ export function createConsentSending({
     if (!record?.pending || record.account) return
     const { status, version, email, receipt } = record
     if (status === 'opted_in' && email) {
-      const given = await client.updatesConsentByEmail({ email, installId: prefs.installId(), textVersion: version })
+      const given = await optIn(client, email, version)
       return keepReceipt(given, email, pass.sameAnswer())
     }
     if (status !== 'opted_in' && receipt) {
@@ -96,10 +97,36 @@ export function createConsentSending({
     save({ ...record, pending: undefined })
   }
 
+  /** The service may take an opt-in whose answer gets lost. So the address stays noted until its receipt is here. */
+  async function optIn(client: ConsentClient, email: string, textVersion: string): Promise<string> {
+    const note = (unanswered: string | undefined) => {
+      const record = stored()
+      if (record && record.unanswered !== unanswered) save({ ...record, unanswered })
+    }
+    const before = stored()?.unanswered
+    note(email)
+    try {
+      return await client.updatesConsentByEmail({ email, installId: prefs.installId(), textVersion })
+    } catch (error) {
+      if (isNotTaken(error)) note(before)
+      throw error
+    }
+  }
+
+  /** Asked again, the service gives the same receipt, by which an opt-in that nobody wants any more can be withdrawn. */
+  async function fetchLostReceipt(client: ConsentClient, { account }: Pass) {
+    const record = stored()
+    if (!record?.unanswered) return
+    const { unanswered, version, pending, status, email } = record
+    const isSentNext = !account && !record.account && pending && status === 'opted_in' && email === unanswered
+    if (!isSentNext) keepReceipt(await optIn(client, unanswered, version), unanswered, false)
+  }
+
   /** It belongs to the answer that is stored now, if that is for the same address, or else to one that was overtaken. */
   function keepReceipt(receipt: string, email: string, isSent: boolean) {
-    const record = stored()
-    if (!record) return
+    const kept = stored()
+    if (!kept) return
+    const record = { ...kept, unanswered: undefined }
     const isItsOwn =
       !record.account && record.email === email && (record.status === 'opted_in' || record.receipt === undefined)
     if (!isSent && !isItsOwn) return save(withReplacedReceipts(record, [receipt], undefined, email))
@@ -119,6 +146,8 @@ export function createConsentSending({
 
   return async (client: ConsentClient, pass: Pass) => {
     const { account } = pass
+    await fetchLostReceipt(client, pass)
+    if (!pass.fresh()) return
     if (!account && mayOptInAgain(stored())) {
       await sendSignedOut(client, pass)
       if (pass.fresh()) await withdrawReplaced(client)
@@ -135,6 +164,12 @@ export function createConsentSending({
 function mayOptInAgain(record: UpdatesConsentRecord | null) {
   const { pending, status, email, replacedReceipts = [], receiptEmails = {} } = record ?? {}
   return pending && status === 'opted_in' && email && replacedReceipts.some((receipt) => !receiptEmails[receipt])
+}
+
+/** The service said no, or was never reached. */
+function isNotTaken(error: unknown): boolean {
+  const { status } = Object(error)
+  return status < 500 || ['dns', 'refused', 'noRoute'].includes(failureKind(error))
 }
 
 async function withdraw(client: ConsentClient, status: 'declined' | 'withdrawn', receipt: string) {

@@ -22,6 +22,8 @@ async function madeUp() {
   const asked: string[] = []
   const answers: Record<string, { status: UpdatesConsentStatus; textVersion: string }> = {}
   const listed = new Set<string>()
+  /** Whose next opt-in counts, though its answer gets lost. */
+  const lost = new Set<string>()
   let fates: { ask: string; fate: Promise<unknown> }[] = []
   let account: { id: string; email: string } | undefined
 
@@ -46,6 +48,7 @@ async function madeUp() {
     async updatesConsentByEmail({ email }) {
       await ask(`yes ${email}`)
       listed.add(email)
+      if (lost.delete(email)) throw new Error('no answer came')
       return receiptOf(email)
     },
     async withdrawUpdatesConsent({ receipt }) {
@@ -63,6 +66,7 @@ async function madeUp() {
   return {
     clock,
     answers,
+    lost,
     fail,
     hold(ask: string) {
       const { promise: fate, resolve: release, reject } = Promise.withResolvers<void>()
@@ -191,6 +195,47 @@ const crossings: Record<string, [does: (world: World) => Promise<unknown>, asks:
     },
     [`yes ${a}`],
     [a],
+  ],
+  'taken back after its answer got lost': [
+    async ({ launch, lost }) => {
+      lost.add(a)
+      await launch().choose(yes(a))
+      await launch().choose(no)
+    },
+    [`yes ${a}`, `yes ${a}`, `no ${a}`],
+    [],
+  ],
+  'another address after the answer for the first got lost': [
+    async ({ launch, lost }) => {
+      lost.add(a)
+      const one = launch()
+      await one.choose(yes(a))
+      await one.choose(yes(b))
+    },
+    [`yes ${a}`, `yes ${a}`, `no ${a}`, `yes ${b}`],
+    [b],
+  ],
+  'an account’s No after the answer for an address got lost': [
+    async ({ launch, lost, signIn, answers }) => {
+      answers.ana = { status: 'declined', textVersion: version }
+      lost.add(a)
+      const one = launch()
+      await one.choose(yes(a))
+      signIn('ana')
+      await one.state()
+    },
+    [`yes ${a}`, `yes ${a}`, 'read ana', `no ${a}`],
+    [],
+  ],
+  'taken back before the service could be reached': [
+    async ({ launch, fail }) => {
+      fail('yes', new TypeError('fetch failed', { cause: { code: 'ECONNREFUSED' } }))
+      const one = launch()
+      await one.choose(yes(a))
+      await one.choose(no)
+    },
+    [`yes ${a}`],
+    [],
   ],
   'an account that has no answer of its own': [
     async ({ launch, signIn, clock }) => {

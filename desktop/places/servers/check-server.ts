@@ -1,11 +1,11 @@
 import * as v from 'valibot'
 import { BACKGROUND_HEADERS } from '../../ground/background.ts'
 import { cleaner } from '../../ground/forms.ts'
+import { type FailureKind, failureKind } from '../../ground/network-failure.ts'
 import { type Answer, ask, type Fetch } from '../../ground/requests.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import { askSignedInBehind } from '../places-together/ask-signed-in.ts'
 import { SomebodyElse } from './known-servers.ts'
-import { type FailureKind, failureKind } from './network-failure.ts'
 import { allowedServerOrigin } from './server-address.ts'
 
 const ANSWER_MS = 15_000

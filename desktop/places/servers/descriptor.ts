@@ -1,8 +1,8 @@
 import * as v from 'valibot'
+import { type FailureKind, failureKind } from '../../ground/network-failure.ts'
 import { type Fetch, readJson, send } from '../../ground/requests.ts'
 import { cleanName, hostOf } from '../../ground/saved-places/cleaning.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
-import { type FailureKind, failureKind } from './network-failure.ts'
 
 /** The desktop app on another computer says so to whoever isn't a phone that it knows. */
 const DESKTOP_APP_REFUSAL = 'pair this device from Remote access settings'

@@ -3,12 +3,12 @@ import { realClock } from '../../ground/clock.ts'
 import { cleaner, fittingEntries } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
+import { isOffline } from '../../ground/network-failure.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { isHandSaved } from '../environments/hand-saved.ts'
 import { isAble, whoAnswers } from '../places-together/who-answers.ts'
-import { isOffline } from './network-failure.ts'
 import { askServer, type OwnServerNeeds } from './own-server.ts'
 
 const KNOWN_MS = 600_000

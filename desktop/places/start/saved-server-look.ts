@@ -1,8 +1,8 @@
 import * as v from 'valibot'
+import { failureKind } from '../../ground/network-failure.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
-import { failureKind } from '../servers/network-failure.ts'
 
 const LOOK_MS = 3_000
 

@@ -1,11 +1,11 @@
 import type { Desk } from '../../../platform/desk.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
+import { failureKind } from '../../ground/network-failure.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { CONNECT_PROBLEM_KEYS } from '../servers/connect-problems.ts'
-import { failureKind } from '../servers/network-failure.ts'
 import type { Stale } from './place-switch.ts'
 
 const LOOK_MS = 3_000
