@@ -37,6 +37,8 @@ test('Settings say how a saved server is, and one button updates it once its bot
   await says('Coding engines on this computer')
   await click('Update')
   await says('Waits for 1 chat')
+  await click('Look for updates')
+  await says('You can update it once what goes on below has ended')
   await says('Done: 0.0.9')
   const updates = office.asked().filter(({ method, url }) => method === 'POST' && url === '/api/updates/server')
   assert.equal(updates.length, 1)

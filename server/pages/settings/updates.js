@@ -76,7 +76,14 @@ export default async ({ fwb: { updateAll, environments } }) => {
       found.replaceChildren()
       return ''
     }
-    if (wanted.size > 0) rows.push(action('All that is on', 'Update', start, { main: true }))
+    const ALL = 'All that is on'
+    // What is under way takes nothing more along.
+    const begin = (running) => [
+      running
+        ? fact(ALL, '', 'You can update it once what goes on below has ended.')
+        : action(ALL, 'Update', start, { main: true }),
+    ]
+    if (wanted.size > 0) rows.push(live(updateAll, ({ running }) => running, begin))
     found.replaceChildren(...(rows.length > 0 ? [group('Found', undefined, ...rows)] : []))
     return wanted.size > 0 ? '' : 'There is nothing to update.'
   }
