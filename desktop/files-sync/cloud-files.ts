@@ -6,6 +6,7 @@ import type { CloudPowerGate } from '../cloud/clouds/power-gate.ts'
 import { type Clock, realClock } from '../ground/clock.ts'
 import type { Log } from '../ground/log.ts'
 import type { Fetch } from '../ground/requests.ts'
+import { reasonOf } from '../ground/steps.ts'
 import type { FolderPassResult } from './disk/carry-out.ts'
 import type { FolderCheck, FolderRefusal } from './disk/folder-check.ts'
 import { createDiskProcess } from './disk-process.ts'
@@ -179,7 +180,11 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
       const entry = byId(idOrKey)
       if (!entry) return state.now()
       const { pcPath: real } = await accepted(pcPath, entry.key)
-      settings.changeEntry(entry.key, { pcPath: real, deletes: null, asksFirst: true })
+      const lentId = real === entry.pcPath ? undefined : entry.lentId
+      // Bots' work that waits in the copy comes to where the folder lies now.
+      const alone = lentId !== undefined && { lentId: undefined, lendTried: false }
+      settings.changeEntry(entry.key, { pcPath: real, deletes: null, asksFirst: true, ...alone })
+      if (lentId !== undefined) await lendInstead(lentId, { pcPath: real, write: entry.write === true })
       await passOf(entry)
       return state.now()
     },
@@ -203,6 +208,15 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
       await disk.end()
       await pass()
     },
+  }
+
+  /** Where that has to wait, the next pass offers the folder, and only what isn't there any more stays lent as well. */
+  async function lendInstead(lentId: string, { pcPath, write }: { pcPath: string; write: boolean }) {
+    try {
+      if (await needs.lending.lend(pcPath, { write })) await needs.lending.unlend(lentId)
+    } catch (error) {
+      log(`[files] not lent where it lies now: ${reasonOf(error)}`)
+    }
   }
 
   function passLater() {

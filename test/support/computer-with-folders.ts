@@ -61,7 +61,10 @@ export async function computerWithFolders(t: TestContext) {
           lending.lend(...folders, folder)
           return folder
         },
-        unlend: async () => {},
+        async unlend(lentId) {
+          const folders: readonly LentFolder[] = Object(lending.lent).folders ?? []
+          lending.lend(...folders.filter(({ id }) => id !== lentId))
+        },
       },
       cloudGrowsTo: () => undefined,
       texts: () => ({

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { until } from '../../../test/support/app.ts'
@@ -146,4 +146,26 @@ test('My Cloud hears which copies it may rely on, and clones a repository by its
   await until('the clone', () => there()['index.html'] === 'theirs')
   await pass()
   assert.deepEqual([files.state().shared[0]?.status, there()], ['synced', { 'index.html': 'mine' }])
+})
+
+test('a lent folder that was moved gets what bots did in its copy, and is lent where it lies now', async (t) => {
+  const { files, folder, home, filesIn, lending, bots, staged } = await lentPlans(t)
+  await files.adopt(folder)
+  await bots('write Plans/plan.md New plan')
+  const moved = join(home, 'Documents/Plans')
+  mkdirSync(join(home, 'Documents'))
+  renameSync(folder.path, moved)
+  // Another one lies there by now.
+  mkdirSync(folder.path)
+  writeFileSync(join(folder.path, 'plan.md'), 'Plans/plan.md')
+
+  const { shared } = await files.relocate(files.state().shared[0]?.id, moved)
+  assert.deepEqual(
+    shared.map(({ status, lent, pcPath }) => [status, lent, pcPath]),
+    [['synced', true, moved]],
+  )
+  assert.deepEqual([filesIn(moved)['plan.md'], await staged()], ['New plan', 0])
+  assert.deepEqual(filesIn(folder.path), { 'plan.md': 'Plans/plan.md' })
+  const lent = Object(lending.lent).folders.map(({ path, write }: typeof folder) => [path, write])
+  assert.deepEqual(lent, [[moved, true]])
 })
