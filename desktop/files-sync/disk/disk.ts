@@ -1,6 +1,7 @@
+import { readdirSync } from 'node:fs'
 import type { FileState } from '../../../platform/desk.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
-import type { TrashItem } from '../landing.ts'
+import { type TrashItem, whatIsAt } from '../landing.ts'
 import type { Repository } from '../lent-copies/lent-report.ts'
 import { createLine } from '../line.ts'
 import { fetchByOther, type SentForOther } from '../requests-between.ts'
@@ -18,6 +19,8 @@ import { type Watch, watchFolders } from './watch-folders.ts'
 /** After so long, the next folder has its turn. */
 const TURN_MS = 60_000
 const PROGRESS_MS = 500
+
+const hasFiles = (folder: string) => whatIsAt(folder)?.isDirectory() === true && readdirSync(folder).length > 0
 
 /** What the app does for this process. */
 export type AppWork = SentForOther & {
@@ -88,8 +91,10 @@ export function openDisk({
         trashItem,
         markDownloaded: createDownloadMarker(),
       }),
-    land({ origin, folderId, ...place }) {
+    async land({ origin, folderId, ...place }) {
       const [base, unsent] = [state.base(folderId), unsentOf(folderId)]
+      // So its drive looks while it is out. What landed there would be hidden once it is back.
+      if (base.size > 0 && !hasFiles(place.folder.path)) return { kept: [], problem: null }
       return lent.landChanges({
         ...place,
         folderId,

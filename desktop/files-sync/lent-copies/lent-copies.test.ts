@@ -169,3 +169,20 @@ test('a lent folder that was moved gets what bots did in its copy, and is lent w
   const lent = Object(lending.lent).folders.map(({ path, write }: typeof folder) => [path, write])
   assert.deepEqual(lent, [[moved, true]])
 })
+
+test('while the drive of a lent folder is out, what bots did waits for it', async (t) => {
+  const { files, folder, home, here, there, pass, bots, staged } = await lentPlans(t)
+  await files.adopt(folder)
+  await bots('write Plans/new.md New')
+  const before = there()
+  renameSync(folder.path, join(home, 'drive'))
+  mkdirSync(folder.path)
+  const [out] = await pass()
+  assert.deepEqual([out?.status, here(), there(), await staged()], ['confirm-deletes', {}, before, 1])
+
+  rmSync(folder.path, { recursive: true })
+  renameSync(join(home, 'drive'), folder.path)
+  const [back] = await pass()
+  assert.deepEqual([back?.status, here(), await staged()], ['synced', { ...before, 'new.md': 'New' }, 0])
+  assert.deepEqual(there(), here())
+})
