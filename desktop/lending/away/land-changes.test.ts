@@ -179,3 +179,12 @@ test('whatever the person makes while a bot’s version comes stays, and that la
   const [second] = (await landChanges(needs, { now })).kept
   assert.equal(second?.beside, 'plan (new from My Cloud, 27 Oct 2026 2).md')
 })
+
+test('a file whose accents the disk keeps apart is the one that the bot changed', async (t) => {
+  const { put, changes, needs, files } = copyAndFolder(t)
+  const here = (name: string) => name.normalize('NFD')
+  put(here('Café/Résumé.md'), 'old')
+  changes.set('Café/Résumé.md', { text: 'bot’s', read: 'old' }).set('Café/Über.md', { text: 'new' })
+  assert.deepEqual(await landChanges(needs), { kept: [], problem: null })
+  assert.deepEqual(files(), { [here('Café/Résumé.md')]: 'bot’s', [`${here('Café')}/Über.md`]: 'new' })
+})

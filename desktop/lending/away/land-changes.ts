@@ -1,4 +1,4 @@
-import { closeSync, fchmodSync, openSync, rmSync, statfsSync } from 'node:fs'
+import { closeSync, fchmodSync, openSync, readdirSync, rmSync, statfsSync } from 'node:fs'
 import { join } from 'node:path'
 import { basename, dirname } from 'node:path/posix'
 import type { FileState } from '../../../platform/desk.ts'
@@ -60,11 +60,12 @@ export async function landChanges(
   async function landOne({ id, path, sha256, baseSha256 }: StagedChange): Promise<string | undefined> {
     if (!validWirePath(path) || (platform === 'win32' && windowsProblem(path)))
       throw new Refusal(texts.nameNotSupported)
-    makeMissingFolders(() => allowed(path))
+    const here = asSpelledIn(folder.path, path)
+    makeMissingFolders(() => allowed(here))
     // Held open: whatever is put in its place from here on gets nothing.
-    using above = allowed(dirname(path))
+    using above = allowed(dirname(here))
     const at = (name: string) => join(above.target, basename(name))
-    const own = at(path)
+    const own = at(here)
     // It came before, and My Cloud didn't hear of that.
     if ((await contentOf(own, path))?.sha256 === sha256) return undefined
 
@@ -82,7 +83,7 @@ export async function landChanges(
       const content = await contentOf(own, path)
       if (content?.sha256 === sha256) return undefined
       const isUntouched = there ? content !== undefined && content.sha256 === baseSha256 : baseSha256 === null
-      const isInPlace = isUntouched && (await landAs(path, content))
+      const isInPlace = isUntouched && (await landAs(here, content))
       const beside = isInPlace ? undefined : await landBeside()
       if (there?.isFile()) keepRights(file, there.mode)
       return beside
@@ -96,14 +97,14 @@ export async function landChanges(
       const trash: TrashItem = (_, as) => trashItem(join(folder.path, name), as)
       const landed = await land(half, at(name), { replaces: replaces ?? null, trashItem: trash })
       // It travels on at once: nobody writes to it any more.
-      if (landed) known.set(name, { sha256, ...landed })
+      if (landed) known.set(name.normalize('NFC'), { sha256, ...landed })
       return landed !== undefined
     }
 
     async function landBeside(): Promise<string> {
       const taken = new Set<string>()
       for (;;) {
-        const beside = clashPath(path, now(), (one) => taken.has(one), texts.newFromCloud)
+        const beside = clashPath(here, now(), (one) => taken.has(one), texts.newFromCloud)
         allowed(beside)[Symbol.dispose]()
         const there = whatIsAt(at(beside))
         if (there?.isFile() && (await sha256File(at(beside))) === sha256) return beside
@@ -126,6 +127,22 @@ export async function landChanges(
     known.set(path, content)
     return content
   }
+}
+
+/**
+ * A file's place by the names that stand here: a disk can hold an accent as a mark of its own, as old archives do. What My
+ * Cloud has is spelled in one way only, and with a second folder of the same name nothing would travel any more.
+ */
+function asSpelledIn(folder: string, path: string): string {
+  const spelled: string[] = []
+  for (const name of path.split('/')) spelled.push(spelledIn(join(folder, ...spelled), name))
+  return spelled.join('/')
+}
+
+function spelledIn(folder: string, name: string): string {
+  const isPlain = name === name.normalize('NFD')
+  if (isPlain || whatIsAt(join(folder, name)) || !whatIsAt(folder)?.isDirectory()) return name
+  return readdirSync(folder).find((one) => one.normalize('NFC') === name) ?? name
 }
 
 function roomAt(folder: string): number {
