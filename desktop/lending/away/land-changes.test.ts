@@ -188,3 +188,23 @@ test('a file whose accents the disk keeps apart is the one that the bot changed'
   assert.deepEqual(await landChanges(needs), { kept: [], problem: null })
   assert.deepEqual(files(), { [here('Café/Résumé.md')]: 'bot’s', [`${here('Café')}/Über.md`]: 'new' })
 })
+
+test('nothing takes the place of a document that the person has open', async (t) => {
+  const { put, changes, trashed, needs, files } = copyAndFolder(t)
+  const notes = { 'letter.odt': '.~lock.letter.odt#', 'Report.docx': '~$port.docx', 'closed.odt': '.~lock.other.odt#' }
+  for (const [name, note] of Object.entries(notes)) {
+    put(name, 'old')
+    put(note, 'ana')
+    changes.set(name, { text: 'bot’s', read: 'old' })
+  }
+  const { kept } = await landChanges(needs)
+  assert.deepEqual(
+    kept.map(({ path }) => path),
+    ['letter.odt', 'Report.docx'],
+  )
+  assert.deepEqual(
+    Object.keys(notes).map((name) => files()[name]),
+    ['old', 'old', 'bot’s'],
+  )
+  assert.deepEqual([trashed, changes.size], [['old'], 0])
+})

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { basename, dirname } from 'node:path/posix'
 import type { FileState } from '../../../platform/desk.ts'
 import type { Landed, LandingNeeds } from '../../files-sync/disk/lent-works.ts'
-import { sha256File } from '../../files-sync/disk/scan.ts'
+import { OWNER, sha256File } from '../../files-sync/disk/scan.ts'
 import { halfDownload, land, type TrashItem, whatIsAt } from '../../files-sync/landing.ts'
 import { clashPath, validWirePath, windowsProblem } from '../../files-sync/rules.ts'
 import { passStopper, type StagedChange } from '../../files-sync/sync-client.ts'
@@ -83,7 +83,7 @@ export async function landChanges(
       const content = await contentOf(own, path)
       if (content?.sha256 === sha256) return undefined
       const isUntouched = there ? content !== undefined && content.sha256 === baseSha256 : baseSha256 === null
-      const isInPlace = isUntouched && (await landAs(here, content))
+      const isInPlace = isUntouched && !isOpen(above.target, basename(here)) && (await landAs(here, content))
       const beside = isInPlace ? undefined : await landBeside()
       if (there?.isFile()) keepRights(file, there.mode)
       return beside
@@ -143,6 +143,14 @@ function spelledIn(folder: string, name: string): string {
   const isPlain = name === name.normalize('NFD')
   if (isPlain || whatIsAt(join(folder, name)) || !whatIsAt(folder)?.isDirectory()) return name
   return readdirSync(folder).find((one) => one.normalize('NFC') === name) ?? name
+}
+
+/** Somebody has it open in an office program, which would save over whatever came meanwhile. */
+function isOpen(folder: string, name: string): boolean {
+  return readdirSync(folder).some((one) => {
+    const owned = OWNER.exec(one)?.[1]
+    return one === `.~lock.${name}#` || (owned !== undefined && name.endsWith(owned))
+  })
 }
 
 function roomAt(folder: string): number {
