@@ -14,13 +14,20 @@ test('the person’s other computers open this one over Tailscale, for as long a
   const { world, home, file, start } = await startWorld(t)
   const { tailscale } = world
   const begin = async () => {
-    const { app, page } = await start()
+    const { app, page, pages } = await start()
     const link = (call: string) => page.run(`fwb.companion.${call}`) as Promise<State>
     const isAt = (origin: string | null) =>
       until(`the address ${origin}`, async () => (await link('state()')).tailnetShare.origin === origin)
     const server = async () =>
       ((await page.run(`fetch('/api/health').then((answer) => answer.json())`)) as { pid: number }).pid
-    return { app, link, isAt, server }
+    /** The switches that are on in Settings, once they show this. */
+    async function switchedOn(says: string) {
+      await page.run("location.href = '/settings/phone'").catch(() => {})
+      const settings = await pages.showing(says)
+      const names = `[...document.querySelectorAll('label:has(:checked) span:first-child')].map((name) => name.innerText)`
+      return settings.run(names)
+    }
+    return { app, link, isAt, server, switchedOn }
   }
 
   const first = await begin()
@@ -32,6 +39,8 @@ test('the person’s other computers open this one over Tailscale, for as long a
   const { tailnetShare } = await first.link('setTailscaleComputers(true)')
   assert.deepEqual(tailnetShare, { on: true, origin: 'https://desk.tail1.ts.net', https: true, problem: null })
   assert.deepEqual(tailscale.serving(), [SERVED])
+  const forOthers = ['Over Tailscale', 'They can open this one', 'Stay awake for all of them']
+  assert.deepEqual(await first.switchedOn('https://desk.tail1.ts.net'), forOthers, 'no phone comes yet')
 
   first.app.kill('SIGKILL')
   await first.app.ended

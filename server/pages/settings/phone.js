@@ -8,7 +8,9 @@ const LOOK_MS = 2_000
 /** A fresh code shows before somebody types one that ends. */
 const RENEW_MS = 60_000
 
-const isOn = ({ routes }) => Object.values(routes).some(({ on }) => on)
+/** While no phone is known, a way in that is there for other computers alone brings none. */
+const isOn = ({ routes, devices }) =>
+  Object.values(routes).some(({ on, forShare }) => on && !(forShare && devices?.length === 0))
 const seen = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** The person's phones: whether they reach this computer, the code that lets one in, and those that are in. */
@@ -97,7 +99,7 @@ export default async ({ fwb, place }) => {
 
   const change = async (on) => isOn(told(await (on ? companion.start(['wifi']) : companion.stop())))
   const power = toggle('Phones reach this computer', {
-    about: 'They talk with your bots here. While this is off, nothing here listens for them.',
+    about: 'They talk with your bots here. Turning it off also shuts out your other computers.',
     read: async () => isOn(await companion.state()),
     change,
     onState: (run) => source.onState((state) => run(isOn(state))),

@@ -3,7 +3,7 @@ import { action, fact, group, live, toggle } from '../shared/controls.js'
 const WAYS = {
   wifi: ['At home', 'In the network that both of you are in.'],
   relay: ['Anywhere', 'Through a relay that can’t read along.'],
-  tailscale: ['Over Tailscale', 'From wherever your private network reaches.'],
+  tailscale: ['Over Tailscale', 'By your private network. Your other computers need it, too.'],
   https: ['By a secure address', 'From any browser.'],
 }
 const RELAY = {
