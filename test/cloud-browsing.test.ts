@@ -67,10 +67,13 @@ test('My Cloud goes online through this computer, as far as it is lent and until
   await until('the link', () => browse(here))
   assert.equal(await visit(), 'Welcome back', 'its last sign-in was lost')
 
+  await second.page.run("location.href = '/settings/lending'").catch(() => {})
+  await second.pages.showing('Browsers for its bots')
   await tray.choose('Pause')
   await until('the end of the browser', () => browsersNow() === 0)
   assert.equal(await browse(here), '')
   assert.match(await visit(), /No computer is lent to this place/)
+  await second.pages.showing('Paused')
   await tray.choose('Resume')
   await until('the link', () => browse(here))
   assert.equal(await visit(), 'Welcome back')

@@ -1,14 +1,15 @@
-import { fact, group, toggle } from '../shared/controls.js'
-import { h } from '../shared/elements.js'
+import { fact, group, live, looked, toggle } from '../shared/controls.js'
 
 /** What browsers of My Cloud may use of this computer. Nothing while there is none that may. */
 export function cloudBrowsing({ browsing, lendChrome }) {
-  const area = h('div')
-  browsing().then(
-    (lent) => lent && area.append(groupOf(lent)),
-    () => area.append(h('p', { class: 'trouble', role: 'alert' }, 'What My Cloud’s browsers use can’t be shown now.')),
+  // The tray pauses it, and a sign-out ends it.
+  const source = looked(browsing, () => now)
+  const now = live(
+    source,
+    (lent) => lent,
+    (lent) => (lent ? [groupOf(lent)] : []),
   )
-  return area
+  return now
 
   function groupOf({ internet, ownBrowsers, chrome, paused }) {
     const state = (isLent) => (!isLent ? 'Not lent' : paused ? 'Paused' : 'Lent')
