@@ -30,6 +30,7 @@ async function computer(t: TestContext, saved: CredentialDocument = {}, env: Nod
     store: { unreadable: () => false, available: async () => true },
     registerByAccount: account.connectedAppsAccess,
     fetch: world.fetch,
+    clock,
     server: () => ({ post: (message: never) => posted.push(message) }) as never,
     log: (line) => lines.push(line),
   })
@@ -93,6 +94,32 @@ test('a refused token is gone also where nobody brings another one', async (t) =
   await checkedIn()
   const why = 'the account returned an installation for another service'
   assert.deepEqual([keys.read(), lines], [{}, [`connected-apps registration through the account failed: ${why}`]])
+})
+
+test('a service that is out at the sign-in is asked again after an hour, until it gives a token', async (t) => {
+  const { apps, keys, posted, hosted, asked, clock, signIn } = await computer(t)
+  await signIn()
+  const state = { account: { id: 'a1', email: '' } }
+  async function told(times: number) {
+    apps.accountChanged(state)
+    while (posted.length < times) await settle()
+  }
+  hosted.wish({ wishes: [{ at: 'POST ', answer: { status: 500 } }] })
+  await told(1)
+  hosted.wish({})
+  const { length } = asked()
+  await told(1)
+  await settle()
+  assert.deepEqual([asked().length, keys.read()], [length, {}])
+
+  await clock.pass(3_600_000)
+  await told(2)
+  assert.match(`${keys.read().composioBrokerToken}`, /^[0-9a-f]{64}$/)
+  const whole = asked().length
+  await clock.pass(3_600_000)
+  await told(2)
+  await settle()
+  assert.equal(asked().length, whole)
 })
 
 test('keys are saved while the service keeps silent, and a key of the person’s own then counts', async (t) => {

@@ -1,4 +1,5 @@
 import type { Child } from '../../../platform/children.ts'
+import { type Clock, isWithin, realClock } from '../../ground/clock.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { SecureCredentialStore } from '../../this-computer/credentials/secure-credential-store.ts'
 import type { EnvironmentShare } from '../../this-computer/server-child/environment.ts'
@@ -13,14 +14,19 @@ interface Needs extends Omit<CheckInNeeds, 'broker'> {
   readonly store: Pick<SecureCredentialStore, 'unreadable' | 'available'>
   /** The ready child. */
   readonly server: () => Child | undefined
+  readonly clock?: Clock
 }
 
+/** Whoever is signed in and got no token is tried again no more often: their account may offer none. */
+const AGAIN_MS = 3_600_000
+
 /** Lets bots use connected apps without a key of the person's own, by a service that comes with their sign-in. */
-export function createConnectedApps({ packaged, isRemoteClient, store, server, ...needs }: Needs) {
+export function createConnectedApps({ packaged, isRemoteClient, store, server, clock = realClock, ...needs }: Needs) {
   const { env, read, log } = needs
   const broker = brokerAddress({ packaged, env })
   let last: Promise<unknown> = Promise.resolve()
   let accountId: string | undefined
+  let lookedAt = Number.NEGATIVE_INFINITY
 
   const environment: EnvironmentShare = {
     name: 'connected apps',
@@ -51,6 +57,7 @@ export function createConnectedApps({ packaged, isRemoteClient, store, server, .
   /** One at a time: the next looks at what this one has saved. Never fails. */
   function checkIn() {
     if (!packaged || isRemoteClient() || !broker) return
+    lookedAt = clock.now()
     last = last.then(checkInNow).catch((error) => log(`connected-apps registration failed: ${reasonOf(error)}`))
   }
 
@@ -64,7 +71,9 @@ export function createConnectedApps({ packaged, isRemoteClient, store, server, .
       if (accountId === undefined) checkIn()
     },
     accountChanged({ account }: Pick<CloudAccountState, 'account'>) {
-      if (!account || account.id === accountId) return
+      if (!account) return
+      const isSettled = brokerAccess(broker, read()) !== null || isWithin(AGAIN_MS, lookedAt, clock.now())
+      if (account.id === accountId && isSettled) return
       accountId = account.id
       checkIn()
     },
