@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import * as v from 'valibot'
 import { cleaner } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
+import { localDay } from '../../ground/local-day.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
 import type { CloudTrial } from '../clouds/billing.ts'
 
@@ -38,7 +39,7 @@ export function createTrialNotices({ file, now = Date.now }: { file: JsonFile; n
   let today: Day | undefined
 
   function shownToday(): Day {
-    const day = localDay(now())
+    const day = localDay(new Date(now()))
     if (today?.day !== day) today = { day, shown: readShown(day) }
     return today
   }
@@ -82,10 +83,3 @@ export function createTrialNotices({ file, now = Date.now }: { file: JsonFile; n
   }
 }
 export type TrialNotices = ReturnType<typeof createTrialNotices>
-
-/** Such as "2026-03-01", on this computer's clock. */
-function localDay(at: number): string {
-  const date = new Date(at)
-  const digits = (value: number) => String(value).padStart(2, '0')
-  return `${date.getFullYear()}-${digits(date.getMonth() + 1)}-${digits(date.getDate())}`
-}

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AppWindow } from '../../../platform/windows.ts'
 import { createDesktopPrefs } from '../../app/preferences/desktop-prefs.ts'
+import { localDay } from '../../ground/local-day.ts'
 import type { DesktopEvent } from './collector.ts'
-import { createDailyCheckIn, localDay } from './daily-check-in.ts'
+import { createDailyCheckIn } from './daily-check-in.ts'
 
 const DAY_MS = 86_400_000
 

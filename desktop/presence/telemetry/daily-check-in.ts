@@ -1,5 +1,6 @@
 import type { AppWindow } from '../../../platform/windows.ts'
 import type { DesktopPrefs } from '../../app/preferences/desktop-prefs.ts'
+import { localDay } from '../../ground/local-day.ts'
 import type { DesktopPrivacy } from '../../pages/files/privacy-switches.ts'
 import { type SendEvent, systemName } from './collector.ts'
 
@@ -53,10 +54,4 @@ function isInView(window: AppWindow): boolean {
   if (!window.alive()) return false
   const { visible, minimised } = window.state()
   return visible && !minimised
-}
-
-/** By the computer's own calendar. */
-export function localDay(date: Date): string {
-  const parts = [date.getFullYear(), date.getMonth() + 1, date.getDate()]
-  return parts.map((part) => String(part).padStart(2, '0')).join('-')
 }
