@@ -113,6 +113,7 @@ async function runLaunch(areas: Areas) {
     { name: 'computer control', run: () => void areas.computerControl.start() },
     { name: 'launchers of saved apps', run: areas.savedApps.renewLaunchers },
     { name: 'updates', run: () => void areas.updates.start() },
+    { name: 'routine observation', run: areas.observation.start },
   ]
 
   await life.ready()

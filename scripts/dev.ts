@@ -9,6 +9,7 @@ import { jsonFile } from '../desktop/ground/json-file.ts'
 import about from '../package.json' with { type: 'json' }
 import { plugInPhone } from '../server/phone/phone.ts'
 import { openWorld } from '../server/world.ts'
+import { shortWaitingRuntime } from '../test/support/app.ts'
 import { newerRelease } from './newer-release.ts'
 import { ownDesktop } from './own-desktop.ts'
 import { tailscaleSwitch } from './tailscale-switch.ts'
@@ -96,10 +97,19 @@ createInterface(process.stdin).on('line', async (typed) => {
 const args = process.argv.slice(2).filter((arg) => arg !== '--talk')
 /** With "--release", the app is one that people install, and a newer one is out. "deb" makes it a Debian package. */
 const installed = args[0] === '--release' ? await newerRelease(world, { packageType: args[1] }) : undefined
-const [program = '', ...start] = installed?.command ?? [process.execPath, 'desktop/boot.js', ...args]
+/** With "--observe", programs are told apart as on macOS, and the learning service hears of each minute. */
+const observed = args.includes('--observe') && {
+  KIV_FOREGROUND_HELPER: join(import.meta.dirname, '../server/names-programs.js'),
+  SHORTER_WAITS: JSON.stringify({ 'presence/observation/observed-window.ts': { WINDOW_MS: 60_000 } }),
+}
+const runtime = observed ? shortWaitingRuntime : [process.execPath]
+const [program = '', ...start] = installed?.command ?? [...runtime, 'desktop/boot.js', ...args]
 const app = spawn(program, start, {
   stdio: ['ignore', 'pipe', 'inherit'],
-  env: { ...process.env, ...desktop, KIV_ADB_PATH: phone.bridge, ...environment, ...talk?.env, ...installed?.env },
+  env: {
+    ...{ ...process.env, ...desktop, KIV_ADB_PATH: phone.bridge, ...environment },
+    ...{ ...talk?.env, ...installed?.env, ...observed },
+  },
 })
 app.stdout.pipe(process.stdout)
 const patient = () => {}

@@ -17,6 +17,7 @@ import { wireLending } from './lending.ts'
 import { wireLentFolders } from './lent-folders.ts'
 import { wireMoves } from './moves/moves.ts'
 import { wireNotifications } from './notifications.ts'
+import { wireObservation } from './observation.ts'
 import { wireOrganization } from './organization.ts'
 import { wireOtherDesktops } from './other-desktops.ts'
 import { wirePhone } from './phone.ts'
@@ -171,6 +172,7 @@ export function wireAreas(given: {
   const accounts = wireAccounts({ ...everywhere, rail, moves, lending: () => lending })
   const teams = wireTeams({ ...everywhere, launching, links, accounts })
   const telemetry = wireTelemetry({ ...everywhere, launching })
+  const observation = wireObservation(everywhere)
   const app = wireApp({
     ...everywhere,
     ...thisComputer,
@@ -240,5 +242,6 @@ export function wireAreas(given: {
     filesSync,
     talk,
     telemetry,
+    observation,
   }
 }

@@ -31,6 +31,7 @@ export function wireQuit({
   computerControl,
   organization,
   talk,
+  observation,
   log,
 }: Areas) {
   const releaseFolder = () => lease.release('data-directory lease release failed')
@@ -51,6 +52,7 @@ export function wireQuit({
         { name: 'needs-you pill', run: app.native.needsYou.close },
         { name: 'bots’ browsers', run: viewers.close },
         { name: 'awake', run: awake.close },
+        { name: 'routine observation', run: observation.close },
       ],
       closers: [
         { name: 'organization', run: organization.close },

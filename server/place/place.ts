@@ -24,6 +24,7 @@ import { openToGuests } from './guests.ts'
 import { createHomeInbox } from './home-inbox.ts'
 import { createHomeLease } from './home-lease.ts'
 import { createLastLaunch } from './last-launch.ts'
+import { createLearningService } from './learning-service.ts'
 import { createLentComputers } from './lent-computers.ts'
 import { lentDeeds } from './lent-deeds.ts'
 import { createLentLinks } from './lent-links.ts'
@@ -257,6 +258,7 @@ function furnish(needs: PlaceNeeds) {
     sharedWith: () => sessions.all().filter(({ role }) => role === 'member').length,
     choices: createChoices(random.id),
     lastLaunch: createLastLaunch(needs),
+    learningService: createLearningService(needs),
     sharedFolders,
     stop,
     homeLease,

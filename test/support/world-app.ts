@@ -21,6 +21,8 @@ const WAITS = {
   'moves/one-home/copy-to-freeze.ts': { QUIET_MS: 1_000 },
   'moves/one-home/ways-home/questions.ts': { QUIET_MS: 1_000 },
   'phone/secure-address/secure-address.ts': { CHECKS_MS: 5_000 },
+  'presence/observation/observed-window.ts': { SAMPLE_MS: 500, WINDOW_MS: 3_000 },
+  'presence/observation/window-in-progress.ts': { MIN_OBSERVED_S: 1 },
   'organization/packages/retries.ts': { FIRST_MS: 1_000 },
   'organization/packages/reports.ts': { TOGETHER_MS: 100 },
   'places/places-together/own-servers.ts': { EVERY_MS: 2_000 },

@@ -1,6 +1,7 @@
 import { entry, group, live, toggle } from '../shared/controls.js'
 import { ask } from '../shared/server.js'
 import { addressAsked, sayYes, updateEmails } from '../shared/update-emails.js'
+import { learningService } from './learning-service.js'
 
 const NAME = 'E-mails about updates'
 
@@ -39,6 +40,7 @@ export default ({ fwb }) => {
       }),
       live(emails, (state) => state, row),
     ),
+    learningService(fwb),
     group(
       undefined,
       undefined,

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { desktopActivity } from '../learning-service.ts'
 import type { Place } from '../place.ts'
 
 /** As long as many computers wait before they fall asleep. One that is awake until then stays so for what bots do next. */
 const SOON_MS = 15 * 60_000
 
 /** What only the desktop that started this server asks. */
-export const rows: Rows<Place> = ({ kind, lastLaunch, screen, automations, turns, clock }) => {
+export const rows: Rows<Place> = ({ kind, lastLaunch, learningService, screen, automations, turns, clock }) => {
   if (kind !== 'computer') return []
   return [
     row({ at: 'GET /api/brand', who: 'anybody', answer: () => ({ source: 'app' }) }),
@@ -28,6 +29,20 @@ export const rows: Rows<Place> = ({ kind, lastLaunch, screen, automations, turns
         const at = automations.nextRun()
         return at !== undefined && at - clock.now() <= SOON_MS ? { hold: true, reason: 'due', at } : { hold: false }
       },
+    }),
+    row({
+      at: 'POST /api/ostrevin/personal/events',
+      who: ['owner'],
+      body: desktopActivity,
+      answer({ body }) {
+        learningService.take(body)
+        return { ok: true }
+      },
+    }),
+    row({
+      at: 'GET /api/ostrevin/personal/desktop/summary',
+      who: ['owner'],
+      answer: () => ({ consent: true, observation_paused: false, last: learningService.last() }),
     }),
     // For the jobs of bots that live elsewhere.
     row({
