@@ -13,7 +13,7 @@ import { createDiskProcess } from './disk-process.ts'
 import { type CloudFilesEntry, openFilesSettings } from './files-settings.ts'
 import { type CloudFilesState, createFilesState } from './files-state.ts'
 import type { TrashItem } from './landing.ts'
-import type { LentFolder } from './lent-copies/lending.ts'
+import { type LentFolder, usableFolder } from './lent-copies/lending.ts'
 import { createLentCopies, type LentCopiesNeeds } from './lent-copies/lent-copies.ts'
 import { listenToChanges } from './long-poll.ts'
 import { createPasses } from './passes.ts'
@@ -71,6 +71,10 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
     stateFile: join(folder, 'state.db'),
     fetch,
     over,
+    mayLand(id) {
+      const lentId = byId(id)?.lentId
+      return lentId !== undefined && usableFolder(needs.lending.now()?.lent, lentId)?.write === true
+    },
     changed: (id) => void pass([id]),
     progress(id, result: FolderPassResult) {
       const entry = byId(id)

@@ -24,12 +24,13 @@ export function createDiskProcess({
   stateFile,
   fetch,
   trashItem,
+  mayLand,
   changed,
   progress,
   over,
   env = process.env,
   log,
-}: Pick<AppWork, 'changed' | 'progress'> & {
+}: Pick<AppWork, 'mayLand' | 'changed' | 'progress'> & {
   startChild: StartChild
   diskProgram: string
   stateFile: string
@@ -95,6 +96,7 @@ export function createDiskProcess({
       async trash(path, as) {
         await trashItem(path, as)
       },
+      mayLand,
       changed,
       progress,
       log,

@@ -25,6 +25,8 @@ const hasFiles = (folder: string) => whatIsAt(folder)?.isDirectory() === true &&
 /** What the app does for this process. */
 export type AppWork = SentForOther & {
   trash(path: string, as: FileState): Promise<void>
+  /** Whether bots may still change the folder here whose copy this is. */
+  mayLand(folderId: string): boolean
   /** Something changed in a shared folder. */
   changed(folderId: string): void
   progress(folderId: string, result: FolderPassResult): void
@@ -104,6 +106,7 @@ export function openDisk({
           set: (path, row) => unsent.set(path, row),
         },
         trashItem,
+        mayLand: () => ask('mayLand', folderId),
         markDownloaded: createDownloadMarker(),
       })
     },

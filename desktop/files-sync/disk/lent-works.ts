@@ -39,6 +39,8 @@ export interface LandingNeeds extends LentPlace {
   /** What files held when they were read last, by their places in the folder. */
   readonly known: Pick<Map<string, BaseRow>, 'get' | 'set'>
   readonly trashItem: TrashItem
+  /** Asked before each change: the person can pause that at any moment. */
+  readonly mayLand: () => Promise<boolean>
   readonly markDownloaded: (file: string) => Promise<unknown>
 }
 

@@ -19,6 +19,11 @@ export type LentNow =
       readonly paused?: true
     }
 
+/** A lent folder, while bots can use it. */
+export function usableFolder(lent: LentNow | undefined, lentId: string): LentFolder | undefined {
+  return lent && !('off' in lent) && !lent.paused ? lent.folders.find(({ id }) => id === lentId) : undefined
+}
+
 /** Has bots of My Cloud use folders here, while this computer is on. */
 export interface FilesLending {
   /** Nothing while that can't be told, as after a sign-out. */

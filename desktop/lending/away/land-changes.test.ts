@@ -68,6 +68,7 @@ function copyAndFolder(t: TestContext) {
       trashed.push(readFileSync(file, 'utf8'))
       rmSync(file)
     },
+    mayLand: async () => true,
     markDownloaded: async () => {},
   }
   const files = () =>
@@ -207,4 +208,16 @@ test('nothing takes the place of a document that the person has open', async (t)
     ['old', 'old', 'bot’s'],
   )
   assert.deepEqual([trashed, changes.size], [['old'], 0])
+})
+
+test('once the person pauses lending, nothing more lands, also of what is on its way', async (t) => {
+  const { put, changes, needs, files } = copyAndFolder(t)
+  put('second.md', 'old')
+  changes
+    .set('first.md', { text: 'bot’s' })
+    .set('second.md', { text: 'bot’s', read: 'old' })
+    .set('third.md', { text: 'x' })
+  const mayLand = async () => needs.client.staged().then(({ length }) => length === 3)
+  assert.deepEqual(await landChanges({ ...needs, mayLand }), { kept: [], problem: null })
+  assert.deepEqual([files(), changes.size], [{ 'first.md': 'bot’s', 'second.md': 'old' }, 2])
 })

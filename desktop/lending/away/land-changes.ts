@@ -19,7 +19,7 @@ import { Refusal } from '../jobs/refusal.ts'
  * has touched since gives way, to the trash. What can't land waits at My Cloud.
  */
 export async function landChanges(
-  { client, folderId, folder, home, protectedPaths, texts, known, trashItem, markDownloaded }: LandingNeeds,
+  { client, folderId, folder, home, protectedPaths, texts, known, trashItem, mayLand, markDownloaded }: LandingNeeds,
   { now = Date.now, platform = process.platform }: { now?: () => number; platform?: NodeJS.Platform } = {},
 ): Promise<Landed> {
   const kept: Landed['kept'][number][] = []
@@ -31,8 +31,10 @@ export async function landChanges(
   for (const change of changes) {
     const { id, path, sha256 } = change
     try {
-      const beside = await landOne(change)
+      const landed = await landOne(change)
+      if (!landed) break
       await client.stagedDone(folderId, id, sha256)
+      const { beside } = landed
       if (beside !== undefined) kept.push({ path, beside, at: now() })
     } catch (error) {
       // One file that doesn't come keeps no other back. Where My Cloud is out of reach, the pass ends with its next question.
@@ -56,8 +58,8 @@ export async function landChanges(
     })
   }
 
-  /** Answers where the bot's version lies, if that is beside something of the person's. */
-  async function landOne({ id, path, sha256, baseSha256 }: StagedChange): Promise<string | undefined> {
+  /** Answers where the bot's version lies, if that is beside something of the person's. Nothing once no more may land. */
+  async function landOne({ id, path, sha256, baseSha256 }: StagedChange): Promise<{ beside?: string } | undefined> {
     if (!validWirePath(path) || (platform === 'win32' && windowsProblem(path)))
       throw new Refusal(texts.nameNotSupported)
     const here = asSpelledIn(folder.path, path)
@@ -67,7 +69,7 @@ export async function landChanges(
     const at = (name: string) => join(above.target, basename(name))
     const own = at(here)
     // It came before, and My Cloud didn't hear of that.
-    if ((await contentOf(own, path))?.sha256 === sha256) return undefined
+    if ((await contentOf(own, path))?.sha256 === sha256) return {}
 
     const half = halfDownload(own, { folderId, path: id })
     rmSync(half, { force: true })
@@ -78,15 +80,16 @@ export async function landChanges(
         throw new Error(texts.diskFull)
       if ((await sha256File(half)) !== sha256) throw new Error(texts.changeDamaged)
       await markDownloaded(half)
+      if (!(await mayLand())) return undefined
 
       const there = whatIsAt(own)
       const content = await contentOf(own, path)
-      if (content?.sha256 === sha256) return undefined
+      if (content?.sha256 === sha256) return {}
       const isUntouched = there ? content !== undefined && content.sha256 === baseSha256 : baseSha256 === null
       const isInPlace = isUntouched && !isOpen(above.target, basename(here)) && (await landAs(here, content))
-      const beside = isInPlace ? undefined : await landBeside()
+      const landed = isInPlace ? {} : { beside: await landBeside() }
       if (there?.isFile()) keepRights(file, there.mode)
-      return beside
+      return landed
     } finally {
       closeSync(file)
       rmSync(half, { force: true })
