@@ -221,3 +221,13 @@ test('once the person pauses lending, nothing more lands, also of what is on its
   assert.deepEqual(await landChanges({ ...needs, mayLand }), { kept: [], problem: null })
   assert.deepEqual([files(), changes.size], [{ 'first.md': 'bot’s', 'second.md': 'old' }, 2])
 })
+
+test('where nothing can be thrown away, the old version stays and the bot’s lies beside it', async (t) => {
+  const { put, changes, needs, files } = copyAndFolder(t)
+  put('plan.md', 'old')
+  changes.set('plan.md', { text: 'bot’s', read: 'old' })
+  const trashItem = async () => Promise.reject(new Error('EACCES: permission denied, mkdir'))
+  const { kept, problem } = await landChanges({ ...needs, trashItem })
+  const [{ beside = '' } = {}] = kept
+  assert.deepEqual([problem, changes.size, files()], [null, 0, { 'plan.md': 'old', [beside]: 'bot’s' }])
+})

@@ -86,7 +86,9 @@ export async function landChanges(
       const content = await contentOf(own, path)
       if (content?.sha256 === sha256) return {}
       const isUntouched = there ? content !== undefined && content.sha256 === baseSha256 : baseSha256 === null
-      const isInPlace = isUntouched && !isOpen(above.target, basename(here)) && (await landAs(here, content))
+      // Some disks have no trash, and then the old version stays where it is.
+      const isInPlace =
+        isUntouched && !isOpen(above.target, basename(here)) && (await landAs(here, content).catch(() => false))
       const landed = isInPlace ? {} : { beside: await landBeside() }
       if (there?.isFile()) keepRights(file, there.mode)
       return landed
