@@ -107,6 +107,7 @@ test('a phone elsewhere reaches this computer by its secure address, for as long
   controlPlane.wish({ wishes: [{ at: 'ADDRESS', answer: { proxy: 200 } }] })
   await link('stop()')
   assert.deepEqual([serving(), await isTaken(8812)], [[], false])
+  await until('a word on it', () => page.run(`document.body.innerText.includes('Nobody comes by it now')`))
   await link("start(['relay'])")
   account('prepare()').catch(() => {})
   await until('another try', async () => {

@@ -97,7 +97,13 @@ export default async ({ fwb, place }) => {
     )
   }
 
-  const change = async (on) => isOn(told(await (on ? companion.start(['wifi']) : companion.stop())))
+  async function change(on) {
+    const found = await (on ? companion.start(['wifi']) : companion.stop())
+    // What is on and has trouble says so below, for as long as that lasts.
+    if (isOn(found) !== on) return isOn(told(found))
+    source.tell(found)
+    return on
+  }
   const power = toggle('Phones reach this computer', {
     about: 'They talk with your bots here. Turning it off also shuts out your other computers.',
     read: async () => isOn(await companion.state()),
@@ -105,7 +111,7 @@ export default async ({ fwb, place }) => {
     onState: (run) => source.onState((state) => run(isOn(state))),
   })
   const [ways, ...others] = waysIn(companion, source)
-  return [group(undefined, undefined, power), now, ways, secureAddress(fwb), ...others, other]
+  return [group(undefined, undefined, power), now, ways, secureAddress(fwb, source), ...others, other]
 }
 
 const sentence = (text) => `${text[0].toUpperCase()}${text.slice(1)}`

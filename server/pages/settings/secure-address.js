@@ -3,8 +3,8 @@ import { byMail } from '../shared/sign-in.js'
 
 const STATES = { connecting: 'Being set up', error: 'Doesn’t work now' }
 
-/** By which phones reach this computer on any network, and the account that it comes with. */
-export function secureAddress({ companion, companionAccount }) {
+/** By which phones reach this computer on any network, and the account that it comes with. `link` tells how the phone link stands. */
+export function secureAddress({ companion, companionAccount }, link) {
   const source = looked(companionAccount.state, () => now)
   const now = live(source, read, draw)
   let mail
@@ -61,7 +61,14 @@ export function secureAddress({ companion, companionAccount }) {
     ]
   }
 
-  return group('From any network', 'With a secure address, your phones find this computer wherever they are.', now)
+  const whileOff = live(
+    link,
+    ({ routes, managedConnection }) => managedConnection.configured && !routes.https.on,
+    (yes) => [yes && fact('Nobody comes by it now', 'Off', 'Turn on “By a secure address” above.')],
+  )
+
+  const about = 'With a secure address, your phones find this computer wherever they are.'
+  return group('From any network', about, whileOff, now)
 }
 
 /** The address may have been given back since the last phone was paired. */
