@@ -408,9 +408,9 @@ test('a server saved by hand is lent only while that is allowed here, and the ne
   assert.deepEqual(file().records, {})
 })
 
-test('quitting turns nothing off, and a full disk keeps no grant on that has ended', async (t) => {
+test('quitting turns nothing off, and a full disk ends no grant and keeps none on that has ended', async (t) => {
   const lending = await createMadeUpLending(t)
-  const { clock, facts, places, asked, path } = lending
+  const { clock, facts, places, asked, tell, path } = lending
   facts.status = 'connected'
   const first = await lending.open()
   await clock.pass(SECOND)
@@ -425,6 +425,8 @@ test('quitting turns nothing off, and a full disk keeps no grant on that has end
   const blocked = `${path}.${process.pid}.tmp`
   mkdirSync(blocked)
   writeFileSync(join(blocked, 'full'), '')
+  await assert.rejects(second.lendChrome(places.cloud, true))
+  assert.equal(await tell('cloud', 'read notes/plan.md'), 'Water the plants')
   facts.status = 'signed-out'
   second.cloudChanged()
   await clock.pass(SECOND)
