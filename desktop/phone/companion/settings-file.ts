@@ -50,10 +50,7 @@ export function createSettingsFile({
       // Nobody turned anything on yet, or nobody knows what.
     }
     if (!isRecord(saved) || saved.version === 2) return readSettings(saved)
-    return write(fromOneSwitch(saved, inUse, now()))
-  }
-
-  function write(settings: CompanionSettings): CompanionSettings {
+    const settings = fromOneSwitch(saved, inUse, now())
     attempt(() => file.write(settings))
     return settings
   }
@@ -68,17 +65,18 @@ export function createSettingsFile({
 
   return {
     read,
+    /** Fails where it can't be saved, as all but `turnAllOff` do: the person reads why their switch goes back. */
     turn: (route: Route, on: boolean, change: RouteChange = {}) =>
-      write(withRoute(read(), route, on, { ...change, now: now() })),
+      file.write(withRoute(read(), route, on, { ...change, now: now() })),
     turnAllOff() {
-      write({ ...read(), routes: everyRouteOff(), notices: [] })
+      attempt(() => file.write({ ...read(), routes: everyRouteOff(), notices: [] }))
       // A full disk takes no new file, and the next launch would open what the person has closed.
       if (anyRouteOn(read())) attempt(remove)
     },
-    keepAwake: (keepAwake: boolean) => write({ ...read(), keepAwake }),
+    keepAwake: (keepAwake: boolean) => file.write({ ...read(), keepAwake }),
     dismissNotice(route: Route) {
       const settings = read()
-      return write({ ...settings, notices: settings.notices.filter((one) => one !== route) })
+      file.write({ ...settings, notices: settings.notices.filter((one) => one !== route) })
     },
   }
 }

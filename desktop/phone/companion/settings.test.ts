@@ -8,7 +8,6 @@ const off = { on: false, since: null }
 const name = 'desk.tail1.ts.net'
 
 function open(saved?: unknown, inUse?: Partial<RoutesInUse>) {
-  const lines: string[] = []
   let now = 1_000_000_000_000
   let isFull = false
   const file: JsonFile = {
@@ -28,10 +27,10 @@ function open(saved?: unknown, inUse?: Partial<RoutesInUse>) {
     },
     inUse: () => (inUse ? { devices: [], onTailnet: false, hasAddress: false, ...inUse } : assert.fail()),
     now: () => now,
-    log: (line) => void lines.push(line),
+    log: () => {},
   })
   return {
-    ...{ settings, lines, now },
+    ...{ settings, now },
     saved: () => saved,
     later: (ms: number) => {
       now += ms
@@ -43,7 +42,7 @@ function open(saved?: unknown, inUse?: Partial<RoutesInUse>) {
 }
 
 test('a way in keeps since when it is on, and what went with it ends when it goes off', () => {
-  const { settings, now, later, fill, lines } = open()
+  const { settings, now, later, fill } = open()
   const tailscale = () => settings.read().routes.tailscale
   settings.turn('tailscale', true, { name, computers: true, forShare: true })
   later(5)
@@ -54,8 +53,7 @@ test('a way in keeps since when it is on, and what went with it ends when it goe
   settings.turn('tailscale', true)
   assert.deepEqual(tailscale(), { on: true, since: now + 5, name: null })
   fill()
-  settings.turn('tailscale', false)
-  assert.deepEqual([tailscale().on, lines], [true, ['phone link: its settings could not be saved: no room']])
+  assert.throws(() => settings.turn('tailscale', false), /no room/, 'the person must hear that it stays on')
   settings.turnAllOff()
   assert.equal(tailscale().on, false, 'a full disk keeps nothing open that the person closed')
 })
