@@ -48,7 +48,7 @@ export function wireBuying({
   const run = createMenuAction({ errorBox, t })
 
   const offers = createCloudOffers({
-    possible: () => life.facts.packaged,
+    possible: () => life.facts.packaged && !isRemoteClient(),
     serverReady: () => server.ready,
     request,
     onKnown: offersKnown,

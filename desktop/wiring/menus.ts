@@ -93,6 +93,7 @@ export function wireMenus({
     platform: process.platform,
     appName: life.facts.name,
     places: { ...actions, current: places.current, addFromClipboard: () => void switching.addFromClipboard() },
+    isRemoteClient,
     cloudMenu,
     cloudHome() {
       const origin = home.cloudOrigin()

@@ -99,7 +99,7 @@ export function wireRail({
     bridge: mainWindow.railBridge,
     address: () => mainWindow.localOrigin() + RAIL_PATH,
     // Unless the person wants it at all times, it comes for its sheets alone.
-    wanted: preferences.placesBeside,
+    wanted: () => !isRemoteClient() && preferences.placesBeside(),
     prefs: preferences,
     opening: () => clicks.target() !== undefined,
     changed: () => channels.changed(),

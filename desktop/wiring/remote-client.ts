@@ -22,6 +22,7 @@ export function wireRemoteClient({
   otherComputer,
   server,
   stages,
+  tell,
   credentials,
   mainWindow,
   senders,
@@ -74,7 +75,9 @@ export function wireRemoteClient({
     /** Once the saved keys are read: this holds until the app ends. */
     recall() {
       const access = saved()
-      if (access) otherComputer.set(access)
+      if (!access) return
+      otherComputer.set(access)
+      tell.homeChanged()
     },
     /** In place of this computer's server. */
     async start() {

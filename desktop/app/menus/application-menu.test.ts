@@ -92,6 +92,8 @@ test('the Server menu lists this computer and every saved place, with where it i
     'Add a server from the copied link',
     'Forget “Studio”…',
   ])
+  const guest = menu({ isRemoteClient: true })
+  assert.deepEqual(guest.items('Server').map(read), ['Sign in to an organization…'])
   away.click('Server', 0)
   away.click('Server', 5)
   assert.deepEqual(

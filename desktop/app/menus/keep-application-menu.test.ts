@@ -57,6 +57,7 @@ function kept({ brand = () => Response.json({ source: 'default' }) as Response, 
       connectAnother() {},
       addFromClipboard() {},
     },
+    isRemoteClient: () => false,
     cloudMenu: createCloudMenu({
       offers,
       savedCloud: () => places.environments[0],

@@ -19,6 +19,7 @@ interface Needs {
     /** Shows a box of its own when it fails. */
     addFromClipboard(): void
   }
+  readonly isRemoteClient: () => boolean
   readonly cloudMenu: CloudMenu
   readonly cloudHome: () => ServerMenu['home']
   readonly settingsFile: {
@@ -51,6 +52,7 @@ export function keepApplicationMenu(needs: Needs) {
       appName: needs.appName,
       places: places.current(),
       localPlace: places.hasThisComputer(),
+      isRemoteClient: needs.isRemoteClient(),
       ...placeItemActions(places, run),
       onAddFromClipboard: places.addFromClipboard,
       onOrganizationSignIn: needs.signInToOrganization,

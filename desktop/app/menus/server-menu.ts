@@ -14,6 +14,8 @@ export interface ServerMenu {
   readonly places: EnvironmentsState
   /** Whether this computer is a place: not once a server of the person's own is their home. */
   readonly localPlace?: boolean
+  /** The app is another computer's window, and goes nowhere else until it is one of its own again. */
+  readonly isRemoteClient?: boolean
   /** Second lines, by the place's id. */
   readonly sublabels?: Readonly<Record<string, string>>
   /** My Cloud, once the person's bots live there. */
@@ -30,7 +32,11 @@ export interface ServerMenu {
 
 /** The places that the person can switch to, and the ways to others. Missing when there is nowhere else to go. */
 export function serverMenu(menu: ServerMenu): MenuItem | undefined {
-  const items = menu.home ? besideHome(menu, menu.home) : allPlaces(menu)
+  const items = menu.isRemoteClient
+    ? [organizationItem(menu)]
+    : menu.home
+      ? besideHome(menu, menu.home)
+      : allPlaces(menu)
   return items && { label: menu.t('native.menu.server'), items }
 }
 
@@ -48,7 +54,7 @@ function allPlaces(menu: ServerMenu): MenuItem[] {
     ...places.environments.map((place) => placeItem(menu, place, sublabels[place.id] || whereIs(place))),
     ...(onAddCloud ? [{ id: 'add-cloud', label: t('native.menu.addCloud'), click: onAddCloud }] : []),
     separator,
-    { id: 'organization-sign-in', label: t('native.menu.orgSignIn'), click: menu.onOrganizationSignIn },
+    organizationItem(menu),
     { label: t('native.menu.connectOther'), click: menu.onConnect },
     { label: t('native.menu.addFromLink'), click: menu.onAddFromClipboard },
     forgetItem(menu, active),
@@ -72,6 +78,12 @@ function besideHome(menu: ServerMenu, home: { origin: string; onBack: () => void
     forgetItem(menu, away),
   ]
 }
+
+const organizationItem = ({ onOrganizationSignIn, t }: ServerMenu): MenuItem => ({
+  id: 'organization-sign-in',
+  label: t('native.menu.orgSignIn'),
+  click: onOrganizationSignIn,
+})
 
 const placeItem = ({ places, onSwitch }: ServerMenu, { id, name }: EnvironmentEntry, line: string): MenuItem => ({
   kind: 'radio',

@@ -10,6 +10,11 @@ const https = process.getBuiltinModule('node:https')
 
 /** Until the answer begins. From then on, it may take as long as it likes. */
 const SILENCE_MS = 30_000
+/**
+ * A page listens for news without an end. A computer that lost its power, or a network that was left, says no goodbye: the
+ * system looks after half a minute of silence, three times, and then the page hears that it isn't connected.
+ */
+const LOOKS = { enable: true, initialDelay: 30_000, interval: 5_000, count: 3 }
 
 export type AskThere = (
   endpoint: string,
@@ -38,6 +43,7 @@ export const askThere: AskThere = (endpoint, path, { method, headers, silent }) 
     target.protocol === 'https:'
       ? https.request(target, { ...options, agent: false })
       : http.request(target, { ...options, createConnection: connectInTailnet(target) })
+  asking.on('socket', (socket) => socket.setKeepAlive(LOOKS))
   asking.on('timeout', () => {
     silent?.()
     asking.destroy()
