@@ -33,7 +33,7 @@ test('a code lets one device in, the one before a fresh one still does, and gues
   assert.deepEqual([codes.shown(), codes.redeem(undefined)], [null, false])
 })
 
-test('devices stay known, none by its own secret, and a list that can’t be read stays as it is', (t) => {
+test('devices stay known, none by its own secret, and a list that can’t be read stays until the next one begins', (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'devices-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const path = join(folder, 'companion/devices.json')
@@ -55,9 +55,12 @@ test('devices stay known, none by its own secret, and a list that can’t be rea
 
   writeFileSync(path, '{not json')
   const damaged = open()
-  assert.ok(damaged.unreadable)
-  assert.throws(() => damaged.add({ name: 'Phone', platform: 'ios' }), /could not be read/)
+  assert.ok(damaged.isUnreadable())
+  assert.throws(() => damaged.remove(device.id), /could not be read/)
   assert.equal(readFileSync(path, 'utf8'), '{not json')
+  const next = damaged.add({ name: 'Phone', platform: 'ios' })
+  assert.ok(open().of(next.token))
+  assert.equal(readFileSync(`${path}.kept-${now}`, 'utf8'), '{not json')
 })
 
 test('phones reach this computer’s server as themselves, until they are taken off', async (t) => {

@@ -36,7 +36,7 @@ export function controlRoutes({
   const state = () => ({
     ...{ pid: process.pid, port, hostedUrl, devices: devices.all(), connectedDeviceIds: visits.devices() },
     ...{ pairing: codes.shown(), e2e: { enabled: false } },
-    ...(devices.unreadable && { devicesUnreadable: true }),
+    ...(devices.isUnreadable() && { devicesUnreadable: true }),
     ...(near.trouble() && { error: near.trouble() }),
   })
   const allow = (more: Partial<Device>) => (_: Given, id: string) => devices.change(id, more)

@@ -1,6 +1,6 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { replaceFile } from '../desktop/ground/json-file.ts'
+import { keepOldFile, replaceFile } from '../desktop/ground/json-file.ts'
 import { TOKEN_PREFIXES } from '../desktop/ground/token-forms.ts'
 
 /** How exact the time is that a device was last seen. Each note of it is a write. */
@@ -26,7 +26,7 @@ export type Devices = ReturnType<typeof openDevices>
 
 /** Those that were let in. Every change is on the disk before anybody hears of it. */
 export function openDevices(path: string, now: () => number = Date.now) {
-  const saved = load(path)
+  let saved = load(path)
   let devices = saved?.devices ?? []
 
   function save(next: readonly Device[]) {
@@ -37,11 +37,22 @@ export function openDevices(path: string, now: () => number = Date.now) {
   }
   const find = (id: string) => devices.find((device) => device.id === id)
 
+  /** Whoever is let in begins a new list. The old one stays beside it. */
+  function beginAnew() {
+    saved = load(path)
+    if (!saved) {
+      keepOldFile(path, now())
+      saved = { devices: [] }
+    }
+    devices = saved.devices
+  }
+
   return {
-    unreadable: !saved,
+    isUnreadable: () => !saved,
     find,
     all: () => devices.map(({ tokenHash: _, ...device }) => device),
     add({ name, platform }: Pick<Device, 'name' | 'platform'>) {
+      if (!saved) beginAnew()
       const token = TOKEN_PREFIXES.companion + randomBytes(32).toString('base64url')
       const at = { pairedAt: now(), lastSeenAt: now() }
       const device: Device = { id: randomUUID(), name, platform, ...at, routes: 'any', tokenHash: hashOf(token) }

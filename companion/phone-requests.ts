@@ -108,7 +108,6 @@ export function phoneRequests({
     // Any website could have the person's browser guess.
     if (origin && URL.parse(origin)?.host !== host) return refuse(response, 403, 'not from another site')
     const given = await readBody(request)
-    if (devices.unreadable) return refuse(response, 503, 'This computer can’t read which devices it knows.')
     if (!codes.redeem(given?.code)) return refuse(response, 403, 'This code is wrong or too old.')
     const { deviceName, platform } = { ...given }
     try {
