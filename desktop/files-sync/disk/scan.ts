@@ -44,7 +44,7 @@ interface Found extends Pick<Stats, 'size' | 'mtimeMs' | 'ctimeMs'> {
 }
 
 /** Where an office program writes who has "Report.docx" open: in "~$port.docx". */
-export const OWNER = /^~\$(.+)$/s
+const OWNER = /^~\$(.+)$/s
 const PART_BYTES = 2 ** 20
 /** Stands for what is no text in a name, such as one from an old computer. By the name with this sign, nothing is found. */
 const NO_TEXT = '\ufffd'

@@ -192,7 +192,8 @@ test('a file whose accents the disk keeps apart is the one that the bot changed'
 
 test('nothing takes the place of a document that the person has open', async (t) => {
   const { put, changes, trashed, needs, files } = copyAndFolder(t)
-  const notes = { 'letter.odt': '.~lock.letter.odt#', 'Report.docx': '~$port.docx', 'closed.odt': '.~lock.other.odt#' }
+  const longest = `${'x'.repeat(251)}.odt`
+  const notes = { 'letter.odt': '.~lock.letter.odt#', 'Report.docx': '~$port.docx', [longest]: '.~lock.other.odt#' }
   for (const [name, note] of Object.entries(notes)) {
     put(name, 'old')
     put(note, 'ana')

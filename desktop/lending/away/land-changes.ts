@@ -1,9 +1,9 @@
-import { closeSync, fchmodSync, openSync, readdirSync, rmSync, statfsSync } from 'node:fs'
+import { closeSync, existsSync, fchmodSync, openSync, readdirSync, rmSync, statfsSync } from 'node:fs'
 import { join } from 'node:path'
 import { basename, dirname } from 'node:path/posix'
 import type { FileState } from '../../../platform/desk.ts'
 import type { Landed, LandingNeeds } from '../../files-sync/disk/lent-works.ts'
-import { OWNER, sha256File } from '../../files-sync/disk/scan.ts'
+import { sha256File } from '../../files-sync/disk/scan.ts'
 import { halfDownload, land, type TrashItem, whatIsAt } from '../../files-sync/landing.ts'
 import { clashPath, validWirePath, windowsProblem } from '../../files-sync/rules.ts'
 import { passStopper, type StagedChange } from '../../files-sync/sync-client.ts'
@@ -150,12 +150,10 @@ function spelledIn(folder: string, name: string): string {
   return readdirSync(folder).find((one) => one.normalize('NFC') === name) ?? name
 }
 
-/** Somebody has it open in an office program, which would save over whatever came meanwhile. */
+/** Somebody has it open in an office program, which would save over whatever came meanwhile. Some notes lack its first letters. */
 function isOpen(folder: string, name: string): boolean {
-  return readdirSync(folder).some((one) => {
-    const owned = OWNER.exec(one)?.[1]
-    return one === `.~lock.${name}#` || (owned !== undefined && name.endsWith(owned))
-  })
+  const notes = [`.~lock.${name}#`, ...[0, 1, 2].map((from) => `~$${name.slice(from)}`)]
+  return notes.some((note) => existsSync(join(folder, note)))
 }
 
 function roomAt(folder: string): number {
