@@ -15,7 +15,8 @@ test('another computer opens in this window, for nobody else here, until the per
   const desk = await world.otherComputer({ name: 'Desk' })
   const { page, pages, post } = await start()
   assert.ok(await post('/api/bots', { name: 'Own bot' }))
-  const pair = (code: string) => page.run(`fwb.remoteClient.pair('${desk.address}', '${code}')`) as Promise<State>
+  const pair = (code: string, from = page) =>
+    from.run(`fwb.remoteClient.pair('${desk.address}', '${code}')`) as Promise<State>
   const code = desk.code()
   await assert.rejects(pair(code === '000000' ? '000001' : '000000'), /code is wrong/)
   assert.equal((await pair(code)).serverName, 'Desk')
@@ -43,7 +44,9 @@ test('another computer opens in this window, for nobody else here, until the per
   // Without its saved keys, the app can't know whose window it is.
   await closeKeyring()
   await there.run('fwb.relaunch()')
-  await pages.showing('Your team is at home')
+  const locked = await pages.showing('Your team is at home')
+  await assert.rejects(pair(desk.code(), locked), /keyring/)
+  assert.equal(desk.devices.all().length, 1, 'no code is spent for nothing')
   await openKeyring()
   there = await pages.showing('Your team at Desk')
 
