@@ -60,7 +60,8 @@ test('how a look at the portal ends decides what the bots’ server has, and whe
 test('a sign-in that has run out asks the portal nothing; one that the server doesn’t take is no connection', async () => {
   const over = createMadeUpPortal({ saved: { ...grant, expiresAt: 0 } })
   assert.deepEqual(words([await over.client.start()]), ['reauth-required expired'])
-  assert.deepEqual([over.asked, over.clock.waits()], [[], []])
+  await over.clock.pass(120_000)
+  assert.deepEqual(over.asked, [])
 
   const { client, server } = createMadeUpPortal({ saved: grant })
   server.confirms = async (what, value) => {
@@ -68,6 +69,19 @@ test('a sign-in that has run out asks the portal nothing; one that the server do
   }
   assert.deepEqual(words([await client.start()]), ['unavailable retrying'])
   assert.equal(client.connection(), undefined)
+})
+
+test('a computer whose time ran ahead is connected again once that is right', async () => {
+  const { client, clock, asked, told } = await connected()
+  clock.sleep(40 * DAY_MS)
+  await clock.pass(60_000)
+  assert.deepEqual(words([client.state()]), ['reauth-required expired'])
+  const [before, toldBefore] = [asked.length, told.length]
+  await clock.pass(120_000)
+  assert.deepEqual([asked.length, told.length], [before, toldBefore])
+  clock.sleep(-40 * DAY_MS)
+  await clock.pass(60_000)
+  assert.equal(client.state().status, 'connected')
 })
 
 test('it is renewed at each start and near its end; another token counts only once it is saved', async () => {

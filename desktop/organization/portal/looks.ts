@@ -66,9 +66,17 @@ export function createLooks(
     if (!turn.current()) return core.state()
     const left = (core.grant()?.expiresAt ?? 0) - clock.now()
     if (looksAgain) timer.set(Math.max(SOONEST_MS, Math.min(EVERY_MS, left)), refresh)
+    else if (end === 'expired') timer.set(EVERY_MS, lookOnceLive)
     const state = core.publish(core.view(shows, ...(says ? [says] : []), ...also))
     if (end === 'connected') for (const tell of [tellPolicy, followPackages]) void succeeds(tell(turn))
     return state
+  }
+
+  /** This computer's time may have run ahead: once it is right, the sign-in counts again. Until then, nobody is asked. */
+  async function lookOnceLive(): Promise<void> {
+    const grant = core.grant()
+    if (grant && core.isLive(grant)) await refresh()
+    else timer.set(EVERY_MS, lookOnceLive)
   }
 
   async function askPortal(turn: Turn): Promise<End> {
