@@ -1,4 +1,4 @@
-import type { Clock } from '../../ground/clock.ts'
+import { type Clock, isWithin } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import { type Catalog, NEWEST_FORMAT, packageRoute, type Release, sha256 } from './forms.ts'
 import type { LibraryFiles } from './library-files.ts'
@@ -29,7 +29,7 @@ export function createDownloads({
   log: Log
 }) {
   const retries = createRetries(clock, RETRY_MAX_MS)
-  let pausedUntil = 0
+  let pause: { readonly at: number; readonly forMs: number } | undefined
 
   async function download(release: Release, generation: number, signal: AbortSignal): Promise<void> {
     const bytes = await fetchBytes(packageRoute(release), release.sizeBytes, { generation })
@@ -51,7 +51,7 @@ export function createDownloads({
           continue
         }
         if (!retries.isDue(digest)) continue
-        if (signal.aborted || pausedUntil > clock.now()) return
+        if (signal.aborted || (pause && isWithin(pause.forMs, pause.at, clock.now()))) return
         try {
           await download(release, generation, signal)
           retries.worked(digest)
@@ -59,8 +59,8 @@ export function createDownloads({
           if (signal.aborted) return
           const { status, retryAfter } = Object(error)
           if (status === 429) {
-            pausedUntil =
-              clock.now() + (retryAfter === undefined ? PAUSE_MS : Math.min(retryAfter * 1000, RETRY_MAX_MS))
+            const forMs = retryAfter === undefined ? PAUSE_MS : Math.min(retryAfter * 1000, RETRY_MAX_MS)
+            pause = { at: clock.now(), forMs }
             return
           }
           retries.failed(digest)
@@ -72,7 +72,7 @@ export function createDownloads({
     },
     forget() {
       retries.forget()
-      pausedUntil = 0
+      pause = undefined
     },
   }
 }

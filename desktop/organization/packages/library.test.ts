@@ -24,7 +24,7 @@ function begin(t: TestContext, before?: Disk) {
   if (!before) t.after(() => rmSync(join(folder, '..'), { recursive: true, force: true }))
   // Files have the time of day.
   const started = Date.now()
-  const { now, after, pass } = createMadeUpClock()
+  const { now, after, pass, sleep } = createMadeUpClock()
   const portal: Disk['portal'] = before?.portal ?? { served: new Map(), pointer: '' }
   const asked: string[] = []
   const told: string[] = []
@@ -63,7 +63,7 @@ function begin(t: TestContext, before?: Disk) {
   })
 
   return {
-    ...{ library, folder, portal, asked, told, lines, reports, store, world, pass },
+    ...{ library, folder, portal, asked, told, lines, reports, store, world, pass, sleep },
     /** Has the portal publish these, and answers the first letters of the catalog's digest. */
     publish(packages: readonly ReturnType<typeof made>[], more: object = {}) {
       const bytes = Buffer.from(
@@ -200,6 +200,21 @@ test('a portal with too much to do is left alone for as long as it asks', async 
   await it.pass(1_000)
   await it.look()
   assert.equal(it.done()[0], 2)
+})
+
+test('what failed while this computer’s time ran ahead is tried again once that is right', async (t) => {
+  for (const failure of [refusal(404), refusal(429, 120)]) {
+    const it = begin(t)
+    const one = made(1)
+    it.publish([one])
+    it.portal.served.set(`/blobs/${one.release.sha256}`, failure)
+    it.sleep(40 * DAY_MS)
+    await it.look()
+    it.portal.served.set(`/blobs/${one.release.sha256}`, one.bytes)
+    it.sleep(-40 * DAY_MS)
+    await it.look()
+    assert.deepEqual(it.blobs(), [fileOf(one)])
+  }
 })
 
 test('taken back, nothing of it is left, however far it had come; files of the server stay', async (t) => {

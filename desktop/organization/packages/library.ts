@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { type Clock, dayClock } from '../../ground/clock.ts'
+import { type Clock, dayClock, isWithin } from '../../ground/clock.ts'
 import { cleaner } from '../../ground/forms.ts'
 import type { Log } from '../../ground/log.ts'
 import { allDone, succeeds } from '../../ground/steps.ts'
@@ -172,7 +172,7 @@ export function createPackageLibrary({
     if (!applied) return
     await downloads.bring(applied.catalog, { generation: at, signal, byEveryByte: false })
     await handOver(signal)
-    if (applied && !signal.aborted && clock.now() - prunedAt >= DAY_MS) await prune(applied.catalog)
+    if (applied && !signal.aborted && !isWithin(DAY_MS, prunedAt, clock.now())) await prune(applied.catalog)
   }
 
   async function fetchCatalog(owner: Owner, { digest: wanted }: Pointer, at: number, signal: AbortSignal) {
