@@ -48,7 +48,7 @@ interface Outcome {
 /** Installs what the organization publishes, from where the desktop keeps it by its digests. */
 export function createPackages({
   folder,
-  workspace: { store, bots, chats, skills, moved },
+  workspace: { store, bots, chats, skills, moved, news },
   rests,
   tell,
 }: {
@@ -154,6 +154,7 @@ export function createPackages({
       library = next ?? undefined
       told = ''
       install()
+      news()
     },
     install,
     /** What there is for the person, and what of it they have. */

@@ -118,6 +118,8 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
     /** Tells that a bot is here now, or has left. */
     moved: ({ threadId }: Bot) => changed(threadId),
     browsing: ({ threadId: thread }: Bot) => tell({ thread, browser: true }),
+    /** Tells that there is something new which belongs to no conversation. */
+    news: () => changed(''),
     /** Tells of each conversation that changes. Answers how to stop it. */
     onChange(hear: (change: Change) => void) {
       hearers.add(hear)
