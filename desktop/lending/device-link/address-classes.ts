@@ -1,6 +1,6 @@
 import { BlockList, type IPVersion, isIP } from 'node:net'
 import type { NetworkInterfaceInfo, networkInterfaces } from 'node:os'
-import { isWithin } from '../../places/servers/tailnet.ts'
+import { isWithin, tailnetInterfaceAddresses } from '../../places/servers/tailnet.ts'
 
 type Interfaces = ReturnType<typeof networkInterfaces>
 
@@ -65,6 +65,9 @@ export function ownAddresses(interfaces: Interfaces): BlockList {
   for (const { address, family } of entriesOf(interfaces)) own.addAddress(withoutZone(address), versionOf(family))
   return own
 }
+
+export const ownTailnetAddresses = (interfaces: Interfaces): BlockList =>
+  networks(...tailnetInterfaceAddresses(interfaces).map((address) => `${address}/${isIP(address) === 6 ? 128 : 32}`))
 
 /** The networks that this computer is in. */
 export function ownNetworks(interfaces: Interfaces): BlockList {

@@ -4,7 +4,7 @@ import { type AddressInfo, connect, createServer, Socket } from 'node:net'
 import type { NetworkInterfaceInfo } from 'node:os'
 import { test } from 'node:test'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
-import { ownAddresses } from './address-classes.ts'
+import { ownAddresses, ownTailnetAddresses } from './address-classes.ts'
 import { createDeviceEgress, type EgressNeeds, homeNetworks, refusalOf } from './egress.ts'
 
 const entry = (address: string, bits: number, family: 'IPv4' | 'IPv6' = 'IPv4', cidr = `${address}/${bits}`) =>
@@ -12,6 +12,7 @@ const entry = (address: string, bits: number, family: 'IPv4' | 'IPv6' = 'IPv4', 
 const interfaces = {
   lan: [entry('192.168.1.20', 24), entry('2a02:8109:aa:bb::20', 64, 'IPv6')],
   vpn: [entry('203.0.113.9', 0, 'IPv4', '0.0.0.0/0')],
+  tailscale0: [entry('100.101.102.103', 32), entry('fd7a:115c:a1e0::5', 128, 'IPv6')],
 }
 const SEEN_AS = '198.51.100.7'
 const OWN_PORTS = [8799, 9222]
@@ -32,6 +33,7 @@ test('sites at home are reached on any port but the app’s, those elsewhere on 
     refusalOf(port, addresses, {
       own: ownAddresses(interfaces),
       home: homeNetworks(interfaces, SEEN_AS),
+      tailnet: ownTailnetAddresses(interfaces),
       ownPorts: OWN_PORTS,
       isNamed,
     })
@@ -43,6 +45,9 @@ test('sites at home are reached on any port but the app’s, those elsewhere on 
     expected(address, { 80: undefined, 443: undefined, 5173: undefined, 8799: 'port', 9222: 'port' })
     expected(address, { 443: 'home-network', 8799: 'home-network' }, true)
   }
+  // The person's other computers open the app's server there, on a port of Tailscale's.
+  for (const address of ['100.101.102.103', '::ffff:100.101.102.103', 'fd7a:115c:a1e0::5'])
+    expected(address, { 443: 'port', 8443: 'port', 5173: 'port' })
   for (const address of PUBLIC) {
     const cases = { 80: undefined, 443: undefined, 22: 'port', 8443: 'port', 8799: 'port' }
     expected(address, cases)

@@ -2,7 +2,7 @@ import { type BlockList, connect, isIP, type LookupFunction } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import { isWithin } from '../../places/servers/tailnet.ts'
-import { addressClass, ownAddresses, ownNetworks, withoutZone } from './address-classes.ts'
+import { addressClass, ownAddresses, ownNetworks, ownTailnetAddresses, withoutZone } from './address-classes.ts'
 import { whyNotConnected } from './connection.ts'
 import type { StreamAnswer } from './link-mux.ts'
 import { addressesOf } from './names.ts'
@@ -56,6 +56,7 @@ export function createDeviceEgress({
       const refused = refusalOf(port, addresses, {
         own: ownAddresses(now),
         home: homeNetworks(now, seenAs()),
+        tailnet: ownTailnetAddresses(now),
         // Where they can't be told, none of this computer's ports is reached.
         ownPorts: await ownPorts().catch(() => [port]),
         isNamed: !isIP(host) && !isLocalName,
@@ -85,6 +86,11 @@ export function refusalOf(
   about: {
     readonly own: BlockList
     readonly home: BlockList
+    /**
+     * This computer's own addresses on its tailnet. There, Tailscale may lead to the app's server from any port. Sites here
+     * are reached as localhost.
+     */
+    readonly tailnet: BlockList
     readonly ownPorts: readonly number[]
     /** Whoever keeps a name decides where it leads, also home. */
     readonly isNamed: boolean
@@ -95,7 +101,8 @@ export function refusalOf(
     if (kind === 'metadata' || kind === 'link-local' || kind === 'reserved') return kind
     const isHome = kind !== 'public' || isWithin(about.home, withoutZone(address))
     if (isHome && about.isNamed) return 'home-network'
-    if (isHome ? about.ownPorts.includes(port) : !WEB_PORTS.includes(port)) return 'port'
+    const isOwn = about.ownPorts.includes(port) || addressClass(address, about.tailnet) === 'this-machine'
+    if (isHome ? isOwn : !WEB_PORTS.includes(port)) return 'port'
   }
   return undefined
 }
