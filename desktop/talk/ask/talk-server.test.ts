@@ -14,7 +14,7 @@ const said = (text: string, about: object = {}) => message({ role: 'bot', kind: 
 const ended = (ok = true, about: object = {}) => runtime('turn.completed', { ok, ...about })
 
 /** A server that has one bot, answers by \`answers\`, and tells its events as a test has it. */
-function start(answers: Record<string, () => Response> = {}, isStarting = () => false) {
+function start(answers: Record<string, () => Response | Promise<Response>> = {}, isStarting = () => false) {
   const asked: string[] = []
   const saved = new Map<string, TalkChat>()
   let events: ReadableStreamDefaultController<Uint8Array>
@@ -184,6 +184,16 @@ test('how an ask ends', async () => {
     hangUp()
     await assert.rejects(over, { code })
   }
+  // The server is gone before it has taken the words.
+  const dying = Promise.withResolvers<Response>()
+  const gone = start({ [post]: () => dying.promise })
+  const unheard = gone.ask()
+  await gone.tell({ kind: 'hello' })
+  gone.hangUp()
+  await settle()
+  dying.reject(new TypeError('fetch failed'))
+  await assert.rejects(unheard.over, { code: 'server-down' })
+
   const { tell, ask, isHeard } = start()
   const calledOff = new AbortController()
   const { over, updates } = ask(calledOff.signal)

@@ -130,13 +130,13 @@ export function createTalkServer({
     async function follow(): Promise<TalkOutcome> {
       const track = createReplyTracker({ threadId, sendId })
       const events = await reach('/api/events?screens=off', { signal: reading, silenceMs: SILENCE_MS })
-      let isSent = false
+      let sending: Promise<void> | undefined
       // Only from its first word on does the stream tell everything.
       for await (const frame of events.ok && events.body ? readFrames(events.body, reading) : []) {
-        if (!isSent) {
+        if (!sending) {
           if (frame.kind !== 'hello') continue
-          isSent = true
-          send().catch(failed.reject)
+          sending = send()
+          sending.catch(failed.reject)
           continue
         }
         const update = track(frame)
@@ -146,7 +146,10 @@ export function createTalkServer({
         if (update.kind === 'needs-you') return 'needs-you'
         if (update.kind === 'done') return update.ok || update.text ? 'done' : 'failed'
       }
-      throw isSent ? new TalkServerError('lost') : away()
+      if (!sending) throw away()
+      // Words that never arrived aren't answered in the chat either.
+      await sending
+      throw new TalkServerError('lost')
     }
 
     async function send() {
