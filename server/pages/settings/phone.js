@@ -84,7 +84,8 @@ export default async ({ fwb, place }) => {
         group(undefined, undefined, action('Phones can’t come now', 'Try again', begin, { about: sentence(trouble) })),
       on && group('Pair a phone', 'It talks with your bots here until you remove it.', ...pairing(code, port)),
       known.length > 0 && group('Your phones', undefined, ...known),
-      devicesUnreadable && group('Your phones', undefined, fact('Their list can’t be read', undefined, 'Pair them anew.')),
+      devicesUnreadable &&
+        group('Your phones', undefined, fact('Their list can’t be read', undefined, 'Pair them anew.')),
     ]
   }
 
