@@ -49,6 +49,8 @@ interface PlaceNeeds extends Omit<CloudNeeds, 'kind' | 'of'> {
   /** Only programs on its own machine reach it, which need no certificate. */
   readonly isHidden?: boolean
   readonly owner?: ReturnType<typeof createOwner>
+  /** It answers by this name as well. */
+  readonly alsoNamed?: string
 }
 
 /** Where a server was first reached: it stays there, whenever the world is opened again. */
@@ -76,6 +78,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   let hostedOrigin: string | undefined
   let controlPlaneOrigin: string | undefined
   let collectorOrigin: string | undefined
+  let wayToStorage: string | undefined
   let isClosed = false
 
   const world = {
@@ -231,13 +234,23 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
 
     /** Starts the portal of an organization, with which this computer's person can sign it in. */
     async organization(about: ServerNeeds) {
-      const { openOrganization } = await import('./organization/organization.ts')
+      const [{ openOrganization }, { STORAGE_HOST }] = await Promise.all([
+        import('./organization/organization.ts'),
+        import('./organization/backups.ts'),
+      ])
       let running: Awaited<ReturnType<typeof openOrganization>>
-      const server = await serve(about, async (needs) => {
+      const server = await serve({ ...about, alsoNamed: STORAGE_HOST }, async (needs) => {
         running = await openOrganization({ ...needs, ...about, random })
         return running
       })
-      return { ...server, devices: () => running.devices }
+      if (sockets) {
+        const { openNamedWay } = await import('./named-way.ts')
+        const at = known[about.folder ?? about.name] as Address
+        const { address, close } = await openNamedWay(STORAGE_HOST, () => at)
+        wayToStorage = address
+        servers.push({ stop: close })
+      }
+      return { ...server, devices: () => running.devices, backups: () => running.backups }
     },
 
     /** What every place ran by itself, as each wrote it down. */
@@ -261,6 +274,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
           KIV_CLOUD_ORIGIN: hostedOrigin,
           KIV_COMPOSIO_BROKER_URL: `${hostedOrigin}/api/cloud/connected-apps`,
         }),
+        ...(wayToStorage && { HTTPS_PROXY: wayToStorage, NO_PROXY: 'localhost,127.0.0.0/8' }),
         ...(collectorOrigin && { KIV_COLLECTOR_URL: collectorOrigin, KIV_COLLECTOR_KEY: 'key-of-this-world' }),
         ...(controlPlaneOrigin && {
           KIV_CONTROL_PLANE_URL: controlPlaneOrigin,
@@ -312,7 +326,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
   }
 
   async function serve(
-    { name, folder: place = name, isHidden = false }: Omit<PlaceNeeds, 'wakesMs'>,
+    { name, folder: place = name, isHidden = false, alsoNamed }: Omit<PlaceNeeds, 'wakesMs'>,
     open: (needs: Omit<HostedNeeds, 'random' | 'machines'> & { restart(silentMs?: number): void }) => Promise<{
       readonly handle: Handler
       readonly takeSocket?: Parameters<typeof acceptSocket>[0]['more']
@@ -328,7 +342,7 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
     known[place] ??= { ip: isHidden ? '127.0.0.1' : `127.0.2.${Object.keys(known).length + 1}`, port: 0 }
     const { ip } = known[place]
     let { port } = known[place]
-    const certificate = isHidden ? undefined : await authority?.certify(ip)
+    const certificate = isHidden ? undefined : await authority?.certify(ip, ...(alsoNamed ? [alsoNamed] : []))
     const origin = () => `${isHidden ? 'http' : 'https'}://${ip}:${port}`
     let stop: (() => Promise<void>) | undefined
 

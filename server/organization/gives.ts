@@ -17,7 +17,7 @@ export const usual = () => ({
     remoteAccess: true,
   },
   branding: { logo: drawLogo(), icons: [] },
-  cloudBackups: false,
+  cloudBackups: true,
 })
 
 let logo: string | undefined

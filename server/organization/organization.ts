@@ -5,6 +5,7 @@ import type { Control } from '../control.ts'
 import { type Answer, type Caller, createHandler, type Incoming, NOBODY, refused, rowsIn } from '../http.ts'
 import type { Random } from '../random.ts'
 import { openStore } from '../workspace/store.ts'
+import { type Backups, openBackups } from './backups.ts'
 import { type Devices, openDevices } from './devices.ts'
 import { openPackages, type Packages } from './packages.ts'
 
@@ -23,6 +24,7 @@ export interface Organization extends OrganizationNeeds {
   readonly id: string
   readonly devices: Devices
   readonly packages: Packages
+  readonly backups: Backups
 }
 
 export async function openOrganization({ restart, ...needs }: OrganizationNeeds & { restart(): void }) {
@@ -32,10 +34,13 @@ export async function openOrganization({ restart, ...needs }: OrganizationNeeds 
   const self = store.records<{ readonly id: string; readonly organization: string }>('self')
   const { organization: id } = self.get('self') ?? self.put({ id: 'self', organization: random.id() })
   const packages = openPackages({ ...needs, store, id })
-  const rows = await rowsIn<Organization>(new URL('rows/', import.meta.url), { ...needs, id, devices, packages })
+  const backups = openBackups({ ...needs, store })
+  const all = { ...needs, id, devices, packages, backups }
+  const rows = await rowsIn<Organization>(new URL('rows/', import.meta.url), all)
   return {
     handle: createHandler({ rows, identify, control, clock, restart }),
     devices,
+    backups,
     begin() {},
     close: store.close,
   }
