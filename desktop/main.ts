@@ -102,6 +102,7 @@ async function runLaunch(areas: Areas) {
     { name: 'talk', run: () => void areas.talk.start() },
     { name: 'account', run: account.start },
     { name: 'connected apps', run: () => void areas.connectedApps.start(account.restoring()) },
+    { name: 'daily backups', run: areas.backups.start },
     { name: 'link to a team', run: () => void teams.ready() },
     { name: 'lending', run: ofOwnBots(lending.start) },
     { name: 'other accounts', run: ofOwnBots(accounts.start) },

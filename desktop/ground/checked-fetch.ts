@@ -52,5 +52,8 @@ const withoutBody = [204, 205, 304]
 function responseOf(answer: IncomingMessage): Response {
   const status = answer.statusCode ?? 502
   const body = Readable.toWeb(answer) as ReadableStream<Uint8Array>
-  return new Response(withoutBody.includes(status) ? null : body, { status })
+  const headers = Object.entries(answer.headersDistinct).flatMap(([name, values = []]) =>
+    values.map((value): [string, string] => [name, value]),
+  )
+  return new Response(withoutBody.includes(status) ? null : body, { status, headers })
 }

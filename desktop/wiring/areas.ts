@@ -8,6 +8,7 @@ import { wireAccounts } from './accounts.ts'
 import { wireAndroidPhone } from './android-phone.ts'
 import { wireApp } from './app.ts'
 import { wireAwake } from './awake.ts'
+import { wireBackups } from './backups.ts'
 import { wireComputerControl } from './computer-control.ts'
 import { wireFiles } from './files.ts'
 import { wireFilesSync } from './files-sync.ts'
@@ -135,8 +136,14 @@ export function wireAreas(given: {
   })
   const serverStatus = wireServerStatus(everywhere)
   const talk = wireTalk({ ...everywhere, reveal: links.reveal, openChat: links.openChat })
-  // Backups will have a say, too.
-  const busy = () => (moves.busy() ? 'move' : lending.isInUse() ? 'lending' : talk.busy() ? 'talk' : undefined)
+  /** What an update of the app would cut off. */
+  const works = {
+    move: () => moves.busy(),
+    lending: () => lending.isInUse(),
+    talk: () => talk.busy(),
+    backup: () => backups.isBusy(),
+  }
+  const busy = () => Object.entries(works).find(([, isUnderWay]) => isUnderWay())?.[0]
   const updates = wireUpdates({ ...everywhere, busy })
   wireUpdateAll({
     ...everywhere,
@@ -183,7 +190,13 @@ export function wireAreas(given: {
     talk,
     signInToOrganization: () => void organization.openSettings(),
   })
-  const organization = wireOrganization({ ...everywhere, ...thisComputer, settings: () => app.buying.settings })
+  const backups = wireBackups({ ...everywhere, organization: () => organization })
+  const organization = wireOrganization({
+    ...everywhere,
+    ...thisComputer,
+    settings: () => app.buying.settings,
+    leaving: backups.organizationLeft,
+  })
   const lending = wireLending({
     ...everywhere,
     ownHome: moves.ownHome,
@@ -237,6 +250,7 @@ export function wireAreas(given: {
     notifications,
     savedApps,
     organization,
+    backups,
     files,
     computerControl,
     filesSync,

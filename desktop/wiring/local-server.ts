@@ -9,6 +9,7 @@ import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts
 import type { ConnectedApps } from '../cloud/connected-apps/connected-apps.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
+import { createOneUser } from '../ground/one-user.ts'
 import { type Sending, send } from '../ground/requests.ts'
 import { allowedOrigins } from '../ground/saved-places/environments.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
@@ -271,6 +272,8 @@ export function wireLocalServer(needs: Needs) {
     launcher,
     facts,
     request,
+    /** The server keeps one backup at a time for whoever makes or brings one. */
+    archive: createOneUser(),
     busy,
     /** Gives it what a running server can't be given. */
     restartQuietly: createQuietRestart({

@@ -38,10 +38,13 @@ const CHANNELS: Readonly<Record<string, (client: PortalClient, input: unknown) =
 export function wireOrganization({
   credentials,
   settings,
+  leaving,
   ...everywhere
 }: Everywhere & {
   readonly credentials: ReturnType<typeof wireCredentials>
   readonly settings: () => Buying['settings']
+  /** What ends before the person has left their organization. */
+  readonly leaving: () => void
 }) {
   const {
     shell,
@@ -76,7 +79,10 @@ export function wireOrganization({
     const channel = `organization:${verb}`
     hub.answer(
       channel,
-      senders.localWorkspaceOnly(channel, async (_, input) => run(await client(), input)),
+      senders.localWorkspaceOnly(channel, async (_, input) => {
+        if (verb === 'disconnect') leaving()
+        return run(await client(), input)
+      }),
     )
   }
 
@@ -129,6 +135,8 @@ export function wireOrganization({
 
   return {
     name: 'organization',
+    /** Fails where nobody can sign in. */
+    client,
     /** Restores the saved sign-in. Nothing waits for it. */
     start() {
       if (hasSaved()) void open().catch((error) => log(`organization: ${reasonOf(error)}`))

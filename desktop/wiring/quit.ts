@@ -32,6 +32,7 @@ export function wireQuit({
   organization,
   talk,
   observation,
+  backups,
   log,
 }: Areas) {
   const releaseFolder = () => lease.release('data-directory lease release failed')
@@ -55,6 +56,7 @@ export function wireQuit({
         { name: 'routine observation', run: observation.close },
       ],
       closers: [
+        { name: 'daily backups', run: backups.close },
         { name: 'organization', run: organization.close },
         { name: 'home window', run: switching.home.close },
         { name: 'lending', run: lending.close },
@@ -68,6 +70,7 @@ export function wireQuit({
       ],
       stops: [
         switching.stop,
+        backups.stop,
         { name: 'bots of all places', run: together.close, limitMs: 2_500 },
         lending.stop,
         credentials.stop,

@@ -53,6 +53,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
     organizationChanged: (state) =>
       inOrder((areas) => [
         { name: 'phone', run: areas.phone.policyChanged },
+        { name: 'backups', run: () => areas.backups.organizationChanged(state) },
         { name: 'page', run: () => tellThisComputer(areas.mainWindow.current(), 'organization:state-changed', state) },
       ]),
     serverReady: () =>
@@ -67,7 +68,11 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'launch record', run: areas.telemetry.serverReady },
         { name: 'phone link', run: areas.phone.serverReady },
       ]),
-    serverGone: () => inOrder((areas) => [{ name: 'routines', run: areas.awake.serverGone }]),
+    serverGone: () =>
+      inOrder((areas) => [
+        { name: 'routines', run: areas.awake.serverGone },
+        { name: 'daily backups', run: areas.backups.serverGone },
+      ]),
     workspaceChanged: () =>
       inOrder((areas) => [
         { name: 'lending', run: areas.lending.changed },

@@ -58,7 +58,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
       db.close()
     },
   }
-  await unseal(made.find(await made.make(password, damaged))?.path ?? '', packed, password)
+  await unseal(made.find((await made.make(password, damaged)).id)?.path ?? '', packed, password)
   sent.close()
   const own = openWorkspace(here)
   own.secrets.put({ id: 'key', value: 'secret' })
@@ -77,9 +77,10 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     db.close()
     await seal(changed, sealed, password)
     const backups = createBackups({ ...here, mostListed: 5e4 })
-    const id = await backups.open(await backups.take(createReadStream(sealed)), password)
+    const id = await backups.take(createReadStream(sealed))
+    const opened = await backups.open(id, password, 'off')
     for (const file of [changed, sealed]) rmSync(file)
-    return id !== undefined && backups.restore(id)
+    return opened !== undefined && backups.restore(id) !== undefined
   }
   for (const change of [
     `insert into files values ('workspaces/../../../../beside', 'x')`,
@@ -176,9 +177,11 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     fs.renameSync(outer, deep)
   }
   const [from, to] = [createBackups({ ...here, partBytes: 200 }), createBackups(there)]
-  const whole = from.find(await from.make(password, store))?.path ?? ''
-  const id = await to.open(await to.take(createReadStream(whole)), password)
-  assert.ok(id && to.restore(id))
+  const pages = { 'kiv-skin': 'dark', organization: 'another' }
+  const { id: madeId, summary } = await from.make(password, store, { pages, appVersion: '1.0.0' })
+  const id = await to.take(createReadStream(from.find(madeId)?.path ?? ''))
+  assert.deepEqual(await to.open(id, password), summary)
+  assert.deepEqual(to.restore(id), { 'kiv-skin': 'dark' })
   writeFileSync(join(there.dataDir, 'workspace.db'), '') // A damaged disk can leave nothing of it.
   finishRestore(there.dataDir)
   const later = openWorkspace(there)
@@ -422,7 +425,7 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   writeFileSync(file, old.fill('x', page, page + 4096))
   after = openWorkspace({ ...needs, dataDir: folder })
   const backups = createBackups({ ...needs, dataDir: folder })
-  assert.ok(backups.find(await backups.make('twelve letters', after.store)))
+  assert.ok(backups.find((await backups.make('twelve letters', after.store)).id))
 })
 
 test('bots are there also on a network disk without locks, where each file looks as if somebody had it', async (t) => {

@@ -17,9 +17,12 @@ import {
 import { dirname, join, relative, resolve, sep } from 'node:path'
 import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
 import { pipeline } from 'node:stream/promises'
+import * as v from 'valibot'
+import { isWithin } from '../../desktop/ground/clock.ts'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { createPauses } from '../../desktop/ground/pauses.ts'
 import { withoutRights } from '../../desktop/moves/cloud-send/rights.ts'
+import { COMPANY_BACKUP_CLIENT_KEYS } from '../../desktop/pages/page-bridge/shared-lists.ts'
 import { isNoRoom } from '../no-room.ts'
 import { below, filesInEach, ifReadable } from './bot-files.ts'
 import { BOTS_FILE } from './bots.ts'
@@ -40,6 +43,34 @@ const PART = 64 * 2 ** 20
 /** All that a list of bots has, in letters. Honest ones have half of it at most, and with four times as much there is none. */
 const LISTED = 2 ** 27
 const KEPT = `kind in (select value from json_each('${JSON.stringify(KEPT_KINDS)}'))`
+
+/** Until then, whoever had one made or brought it here may still come for it. */
+const KEPT_MS = 3_600_000
+const PAGES_FILE = 'pages.json'
+
+/** What a backup says of itself. */
+const aboutForm = v.object({
+  id: v.string(),
+  madeAt: v.number(),
+  appVersion: v.nullish(v.string()),
+  /** What the page that it was made from keeps by itself. */
+  pages: v.record(v.string(), v.string()),
+})
+type About = v.InferOutput<typeof aboutForm>
+
+/** What is in a backup, for the person. */
+const COUNTED = `
+  select (select count(*) from records where kind = 'bot') as bots,
+    (select count(*) from records where kind = 'conversation') as conversations,
+    (select count(*) from lines where line like 'chat:%') as messages
+`
+const summarize = (db: DatabaseSync, { pages: _, ...about }: About, bytes: number) => ({
+  ...{ format: 'marlzelk.workspace-backup', version: 1 },
+  ...about,
+  ...db.prepare(COUNTED).get(),
+  bytes,
+})
+type Summary = ReturnType<typeof summarize>
 
 /** How much a backup says that it holds, in bytes. */
 const HELD = `
@@ -67,9 +98,9 @@ export function createBackups({
     if (/\.kivbackup\.(copy|db)/.test(name) || existsSync(join(folder, name, PACKED)))
       ifReadable(() => rmSync(join(folder, name), { recursive: true }))
 
-  async function keep(write: (path: string) => Promise<void>) {
-    // One at a time: those that nobody came for would fill the disk.
-    if (!isReplacedNext(dataDir)) rmSync(folder, { recursive: true, force: true })
+  async function keep(write: (path: string) => Promise<unknown>) {
+    // Those that nobody came for would fill the disk.
+    if (!isReplacedNext(dataDir)) removeOld()
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     const id = newId()
     try {
@@ -81,14 +112,28 @@ export function createBackups({
     }
   }
 
+  function removeOld() {
+    for (const name of ifReadable(() => readdirSync(folder)) ?? []) {
+      const path = join(folder, name)
+      const changedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0
+      if (!isWithin(KEPT_MS, changedAt, Date.now())) rmSync(path, { recursive: true, force: true })
+    }
+  }
+
   return {
-    make: (password: string, store: Pick<Store, 'copyTo' | 'copyReadable'>) =>
-      keep(async (path) => {
+    async make(
+      password: string,
+      store: Pick<Store, 'copyTo' | 'copyReadable'>,
+      { pages = {}, appVersion }: Partial<About> = {},
+    ) {
+      const about = { id: newId(), madeAt: Date.now(), appVersion, pages }
+      let summary: Summary | undefined
+      const id = await keep(async (path) => {
         const [copy, packed] = [`${path}.copy`, `${path}.db`]
         const clear = () => [copy, packed].forEach((draft) => void rmSync(draft, { force: true }))
-        const packCopy = () => pack(dataDir, { copy, packed, partBytes })
+        const packCopy = () => pack(dataDir, { copy, packed, partBytes, about })
         try {
-          await store
+          summary = await store
             .copyTo(copy)
             .then(packCopy)
             .catch((error) => {
@@ -102,7 +147,9 @@ export function createBackups({
         } finally {
           clear()
         }
-      }),
+      })
+      return { id, bytes: statSync(pathOf(id)).size, summary }
+    },
     take: (bytes: AsyncIterable<Uint8Array>) =>
       keep((path) => pipeline(bytes, createWriteStream(path, { mode: 0o600 }))),
     /** Where it lies, and how long it is. */
@@ -110,8 +157,11 @@ export function createBackups({
       const size = statSync(pathOf(id), { throwIfNoEntry: false })?.size
       return size === undefined ? undefined : { path: pathOf(id), size }
     },
-    /** Answers by which name it can be restored; nothing when the password doesn't open it. */
-    async open(id: string, password: string): Promise<string | undefined> {
+    /**
+     * Answers what is in it; nothing when the password doesn't open it. Its automations go on as they were, unless they may
+     * run elsewhere.
+     */
+    async open(id: string, password: string, automations?: 'off'): Promise<Summary | undefined> {
       const opened = openedAt(id)
       rmSync(opened, { recursive: true, force: true })
       try {
@@ -119,21 +169,21 @@ export function createBackups({
         await unseal(pathOf(id), join(opened, PACKED), password)
         // It can be as large as all that is free.
         rmSync(pathOf(id))
-        await unpack(opened, mostListed)
+        const summary = await unpack(opened, mostListed, automations)
         // Minutes on a slow disk, in which others are answered.
         await new Promise<void>((done) => execFile(...settling(opened), () => done()))
-        return id
+        return summary
       } catch (error) {
         rmSync(opened, { recursive: true, force: true })
         if (isNoRoom(error)) throw error
         return undefined
       }
     },
-    /** The next start of the server puts it in place. */
-    restore(id: string): boolean {
-      if (!existsSync(openedAt(id))) return false
+    /** The next start of the server puts it in place. Answers what pages keep by themselves; nothing where there is none. */
+    restore(id: string): About['pages'] | undefined {
+      if (!existsSync(openedAt(id))) return undefined
       nextIn(dataDir).write({ id })
-      return true
+      return jsonFile(join(openedAt(id), PAGES_FILE)).read() as About['pages']
     },
   }
 }
@@ -181,8 +231,13 @@ const settling = (folder: string) => ['sync', ['-f', folder]] as const
 /** Packs the whole workspace, without anybody's keys and sign-ins, with a copy of its store. Others are answered meanwhile. */
 async function pack(
   dataDir: string,
-  { copy, packed, partBytes }: { readonly copy: string; readonly packed: string; readonly partBytes: number },
-) {
+  {
+    copy,
+    packed,
+    partBytes,
+    about,
+  }: { readonly copy: string; readonly packed: string; readonly partBytes: number; readonly about: About },
+): Promise<Summary> {
   const pause = createPauses()
   const db = openTables(packed)
   try {
@@ -191,6 +246,7 @@ async function pack(
       pragma main.journal_mode = delete;
       pragma synchronous = off;
       create table files (path, bytes blob);
+      create table about (value);
       insert into records select * from copy.records where not ${KEPT} and ${isWhole('value')};
     `)
     // One by one, each of tens of thousands would take a journal of its own.
@@ -213,7 +269,9 @@ async function pack(
         closeSync(from)
       }
     }
+    db.prepare('insert into about values (?)').run(JSON.stringify(about))
     db.exec('commit')
+    return summarize(db, about, statSync(packed).size)
   } finally {
     db.close()
   }
@@ -221,10 +279,9 @@ async function pack(
 
 /**
  * Takes the person's things out of a backup, which somebody else may have changed: they come as mere data, and what
- * can't be read fails now, not at the start that puts it in place. Its automations are off: whoever brings the bots home
- * knows which of them ran.
+ * can't be read fails now, not at the start that puts it in place.
  */
-async function unpack(folder: string, mostListed: number) {
+async function unpack(folder: string, mostListed: number, automations?: 'off'): Promise<Summary> {
   const packed = join(folder, PACKED)
   const longNames = createLongNames(folder)
   const pause = createPauses()
@@ -248,7 +305,7 @@ async function unpack(folder: string, mostListed: number) {
     for (const { kind, value } of records.iterate()) {
       const read = withoutRights(JSON.parse(String(value)), RIGHTS)
       if (!isUsable(String(kind), read)) throw new Error('no backup')
-      const off = kind === 'automation' && { enabled: false, nextRunAt: undefined }
+      const off = automations === 'off' && kind === 'automation' && { enabled: false, nextRunAt: undefined }
       position += 1
       add.run(String(kind), read.id, position, JSON.stringify({ ...read, ...off }))
     }
@@ -272,12 +329,16 @@ async function unpack(folder: string, mostListed: number) {
     }
     const bots = `select json_group_array(json(value) order by position) as list from records where kind = 'bot'`
     writeFileSync(join(folder, BOTS_FILE), String(db.prepare(bots).get()?.list), { mode: 0o600 })
+    const about = v.parse(aboutForm, JSON.parse(String(db.prepare('select value from packed.about').get()?.value)))
+    const ofPages = COMPANY_BACKUP_CLIENT_KEYS.flatMap((key) => (about.pages[key] ? [[key, about.pages[key]]] : []))
+    jsonFile(join(folder, PAGES_FILE)).write(Object.fromEntries(ofPages))
     // Last: the backup can have brought a list of its own, to which these are added.
     longNames.keep()
+    return summarize(db, about, statSync(packed).size)
   } finally {
     db.close()
+    rmSync(packed)
   }
-  rmSync(packed)
 }
 
 /**

@@ -50,6 +50,7 @@ export const automation = v.looseObject({
   changedAt: v.number(),
   every: v.optional(v.pipe(v.number(), v.minValue(SHORTEST_MS))),
   from: v.optional(time),
+  nextRunAt: v.optional(time),
 })
 
 const records: Readonly<Record<string, v.GenericSchema>> = {

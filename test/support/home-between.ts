@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { OwnerSession } from '../../desktop/cloud/sessions/owner-session.ts'
 import { readFile } from '../../desktop/ground/cloud-answer.ts'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
+import { createOneUser } from '../../desktop/ground/one-user.ts'
 import { createCarriers } from '../../desktop/moves/cloud-send/carriers/carriers.ts'
 import { createBackupHome } from '../../desktop/moves/one-home/backup-home.ts'
 import type { OneHomeJournal } from '../../desktop/moves/one-home/journal.ts'
@@ -73,6 +74,7 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
       local: { call: local },
       request: (route, { method = 'GET', body = null, headers = {} } = {}) =>
         counted.request(`${method} ${route} here`, () => here.fetch(route, { method, body, headers })),
+      archive: createOneUser().hand(),
       folders: [join(home, 'staged')],
       cameHome: send.cameHome,
     })

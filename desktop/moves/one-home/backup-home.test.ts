@@ -5,6 +5,7 @@ import { type TestContext, test } from 'node:test'
 import { setTimeout as pause } from 'node:timers/promises'
 import { accountInWorld } from '../../../test/support/signed-in.ts'
 import { openOwnerSession } from '../../cloud/sessions/owner-session.ts'
+import { createOneUser } from '../../ground/one-user.ts'
 import { send } from '../../ground/requests.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import { createBackupHome } from './backup-home.ts'
@@ -34,6 +35,7 @@ async function endedCloud(t: TestContext) {
   }
   const [request, atCloud] = [await signedIn(here), await signedIn(cloud)]
   const read = async (ask: ServerRequest, route: string) => (await (await ask(route)).json()) as Listed
+  const archive = createOneUser()
   const folders = ['temporary', 'data'].map((name) => join(world.home, name))
   const home = createBackupHome({
     grant: () => account.exportHome(),
@@ -45,6 +47,7 @@ async function endedCloud(t: TestContext) {
     movedTo: () => cloud.origin,
     local: createHomeHere({ request, holding: (work) => work() }),
     request,
+    archive: archive.hand(),
     folders,
     cameHome() {},
   })

@@ -6,6 +6,7 @@ import type { CloudExport } from '../../cloud/cloud-account/opening.ts'
 import { listOf } from '../../cloud/clouds/forms.ts'
 import { type CloudAnswer, type OwnerSession, readAnswer } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, fittingItems, lenient } from '../../ground/forms.ts'
+import type { Hand } from '../../ground/one-user.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import { MANIFEST_WITHOUT_FILES } from '../cloud-send/check/manifest.ts'
 import type { SendSummary } from '../cloud-send/kinds.ts'
@@ -21,6 +22,7 @@ const MINUTE = 60_000
 const WORK = { timeoutMs: 60 * MINUTE }
 const STARTING_MS = 15_000
 const NOT_HELD_MS = 5 * MINUTE
+const TAKEN_MS = 5 * MINUTE
 const BUSY_MS = 5_000
 const BACKUP = '/api/workspace-backup'
 
@@ -55,6 +57,7 @@ export function createBackupHome<There extends { readonly origin: string }>({
   movedTo,
   local,
   request,
+  archive,
   folders,
   cameHome,
 }: {
@@ -66,6 +69,8 @@ export function createBackupHome<There extends { readonly origin: string }>({
   readonly local: Pick<HomeHere, 'call'>
   /** Asks this computer's server, for what is too big to be held in memory. */
   readonly request: ServerRequest
+  /** This computer's server keeps one backup at a time, and others have it make some. */
+  readonly archive: Hand
   /** Where a backup may lie on its way, the best first. */
   readonly folders: readonly string[]
   /** Hears what is in a backup that takes the place of everything here. */
@@ -75,13 +80,18 @@ export function createBackupHome<There extends { readonly origin: string }>({
 
   async function stage(): Promise<Staged | { readonly later: number } | { readonly deleted: true }> {
     if (staged) return staged
-    const answer = await grant()
-    if ('starting' in answer) return { later: STARTING_MS }
-    if ('notHeld' in answer) return { later: NOT_HELD_MS }
-    if ('deleted' in answer) return answer
-    if (answer.grant.origin !== movedTo()) throw new Error('This is not the Cloud this computer moved to.')
-    staged = await take(answer.grant)
-    return staged
+    if (!archive.take()) return { later: TAKEN_MS }
+    try {
+      const answer = await grant()
+      if ('starting' in answer) return { later: STARTING_MS }
+      if ('notHeld' in answer) return { later: NOT_HELD_MS }
+      if ('deleted' in answer) return answer
+      if (answer.grant.origin !== movedTo()) throw new Error('This is not the Cloud this computer moved to.')
+      staged = await take(answer.grant)
+      return staged
+    } finally {
+      if (!staged) archive.letGo()
+    }
   }
 
   async function take(there: There): Promise<Staged> {
@@ -103,7 +113,9 @@ export function createBackupHome<There extends { readonly origin: string }>({
       const taken = idIn(await upload(file), "This computer could not take My Cloud's backup.")
       // The server needs the room for what is in it.
       await rm(file, { force: true })
-      const opened = await local.call('POST', `${BACKUP}/preview`, { id: taken, password }, WORK)
+      // Whoever brings the bots home knows which of them ran there.
+      const preview = { id: taken, password, automations: 'off' }
+      const opened = await local.call('POST', `${BACKUP}/preview`, preview, WORK)
       return {
         id: idIn(opened, "This computer could not open My Cloud's backup."),
         residents,
@@ -135,12 +147,16 @@ export function createBackupHome<There extends { readonly origin: string }>({
       // This computer is at work, or something came that isn't kept yet: the same backup goes soon.
       if (answer.status === 409) return { later: BUSY_MS }
       staged = undefined
-      if (!answer.ok) throw refused(answer, "This computer could not restore My Cloud's backup.")
+      if (!answer.ok) {
+        archive.letGo()
+        throw refused(answer, "This computer could not restore My Cloud's backup.")
+      }
       cameHome(movedTo() ?? '', items)
       return { restored: withRestore(answer.body)?.restoreId ?? id, switches }
     },
     drop() {
       staged = undefined
+      archive.letGo()
     },
   }
 }

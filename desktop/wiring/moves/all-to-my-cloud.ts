@@ -18,7 +18,7 @@ import type { openLeavingHome } from './leaving-home.ts'
 import type { openMoveTable } from './move-table.ts'
 import type { OwnHomeWiring } from './own-home.ts'
 
-type Needs = Pick<Everywhere, 'shell' | 'path' | 'account' | 't' | 'log'> &
+type Needs = Pick<Everywhere, 'shell' | 'path' | 'account' | 'localServer' | 't' | 'log'> &
   Pick<ReturnType<typeof openLeavingHome>, 'file' | 'request' | 'needs'> & {
     /** Nobody knows whose this computer's bots are. */
     readonly severalAccounts: () => boolean
@@ -84,6 +84,7 @@ export function wireAllToMyCloud(given: Needs) {
     account,
     local,
     request,
+    archive: given.localServer.archive,
     cameHome: send.cameHome,
     installation,
     movedTo: () => home.journal()?.cloud.origin,

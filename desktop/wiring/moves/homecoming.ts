@@ -9,6 +9,7 @@ import { createBackupHome } from '../../moves/one-home/backup-home.ts'
 import type { HomeHere } from '../../moves/one-home/needs.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import type { Account } from '../account.ts'
+import type { Everywhere } from '../everywhere.ts'
 
 const FOLDER = 'marlzelk-one-home'
 
@@ -18,6 +19,7 @@ export function wireHomecoming({
   path,
   account,
   installation,
+  archive,
   ...here
 }: {
   readonly shell: Pick<Shell, 'profiles'>
@@ -27,6 +29,7 @@ export function wireHomecoming({
   readonly movedTo: () => string | undefined
   readonly local: HomeHere
   readonly request: ServerRequest
+  readonly archive: Everywhere['localServer']['archive']
   readonly cameHome: CloudSend['cameHome']
 }) {
   const folders = [join(tmpdir(), FOLDER), path(FOLDER)]
@@ -47,7 +50,7 @@ export function wireHomecoming({
 
   return {
     /** My Cloud ended: the service starts it once more for this. */
-    again: createBackupHome({ ...here, folders, grant: exported, open: openEnded }),
+    again: createBackupHome({ ...here, archive: archive.hand(), folders, grant: exported, open: openEnded }),
     /** The same for a computer that shared its bots with it. */
     async ended(origin: string) {
       const answer = await exported().catch((error) => {
@@ -62,6 +65,7 @@ export function wireHomecoming({
     /** My Cloud goes on, and the person keeps the bots here. */
     keepHome: createBackupHome({
       ...here,
+      archive: archive.hand(),
       folders,
       async grant() {
         const mine = account.sessions.myCloud()

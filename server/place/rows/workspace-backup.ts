@@ -3,7 +3,7 @@ import { Readable } from 'node:stream'
 import * as v from 'valibot'
 import { type Clock, wait } from '../../clock.ts'
 import { type Rows, refused, row, sentBytes } from '../../http.ts'
-import { createBackups } from '../../workspace/backup.ts'
+import { createBackups, isReplacedNext } from '../../workspace/backup.ts'
 import type { Place } from '../place.ts'
 import { workAt } from '../work.ts'
 
@@ -18,10 +18,19 @@ export const rows: Rows<Place> = (place) => {
 
   return [
     row({
+      at: 'GET /api/workspace-backup/status',
+      who: ['owner'],
+      answer: () => ({ busy: workAt(place) !== undefined, pendingRestore: isReplacedNext(place.dataDir) }),
+    }),
+    row({
       at: 'POST /api/workspace-backup/export',
       who: ['owner'],
-      body: v.object({ password: v.pipe(v.string(), v.minLength(12)), clientState: v.looseObject({}) }),
-      answer: async ({ body }) => ({ id: await backups.make(body.password, place.workspace.store) }),
+      body: v.object({
+        password: v.pipe(v.string(), v.minLength(12)),
+        clientState: v.record(v.string(), v.string()),
+      }),
+      answer: ({ body: { password, clientState: pages } }) =>
+        backups.make(password, place.workspace.store, { pages, appVersion: place.version }),
     }),
     row({
       at: 'GET /api/workspace-backup/download/:id',
@@ -43,10 +52,10 @@ export const rows: Rows<Place> = (place) => {
     row({
       at: 'POST /api/workspace-backup/preview',
       who: ['owner'],
-      body: v.object({ id: v.string(), password: v.string() }),
-      async answer({ body: { id, password } }) {
-        const opened = await backups.open(id, password)
-        return opened ? { id: opened } : refused(400, 'this backup can’t be opened with this password')
+      body: v.object({ id: v.string(), password: v.string(), automations: v.optional(v.literal('off')) }),
+      async answer({ body: { id, password, automations } }) {
+        const summary = await backups.open(id, password, automations)
+        return summary ? { id, summary } : refused(400, 'this backup can’t be opened with this password')
       },
     }),
     row({ at: 'GET /api/workspace-backup/state', who: ['owner'], answer: () => ({ state: state() }) }),
@@ -59,9 +68,10 @@ export const rows: Rows<Place> = (place) => {
         const holds = workAt(place)
         if (holds) return refused(409, 'a bot is at work', holds)
         if (kept !== undefined && kept !== state()) return refused(409, 'something has changed here since')
-        if (!backups.restore(id)) return refused(404, 'there is no such backup')
+        const clientState = backups.restore(id)
+        if (!clientState) return refused(404, 'there is no such backup')
         place.rest()
-        return { restoreId: id }
+        return { restoreId: id, clientState }
       },
     }),
   ]

@@ -1,0 +1,53 @@
+import { existsSync } from 'node:fs'
+import { onFirstUse } from '../ground/first-use.ts'
+import { reasonOf } from '../ground/steps.ts'
+import type { Backups } from '../organization/backups/backups.ts'
+import type { PortalState } from '../organization/portal/portal-state.ts'
+import type { Everywhere } from './everywhere.ts'
+import type { wireOrganization } from './organization.ts'
+
+/** What this computer's page asks of backups, by the ends of its channels. */
+const CHANNELS: Readonly<Record<string, (backups: Backups, input: unknown) => unknown>> = {
+  state: ({ state }) => state(),
+  list: ({ list }) => list(),
+  create: ({ create }, input) => create(input),
+  preview: ({ preview }, input) => preview(input),
+  restore: ({ restore }, input) => restore(input),
+  delete: (backups, input) => backups.delete(input),
+  cancel: ({ cancel }) => cancel(),
+  'configure-schedule': ({ configureSchedule }, input) => configureSchedule(input),
+}
+
+/** This computer's workspace, backed up with the person's organization. */
+export function wireBackups({
+  organization,
+  ...everywhere
+}: Everywhere & { readonly organization: () => Pick<ReturnType<typeof wireOrganization>, 'client'> }) {
+  const { shell, path, senders, log } = everywhere
+  const file = path('company-backup-schedule.bin')
+  const { open, opened } = onFirstUse(async () => {
+    const [client, { openBackups }] = await Promise.all([organization().client(), import('./open-backups.ts')])
+    return openBackups({ ...everywhere, client, file })
+  })
+  for (const [verb, run] of Object.entries(CHANNELS)) {
+    const channel = `company-backups:${verb}`
+    shell.hub.answer(
+      channel,
+      senders.localWorkspaceOnly(channel, async (_, input) => run(await open(), input)),
+    )
+  }
+
+  return {
+    /** Goes on with daily backups. Whoever never turned them on loads nothing of it. */
+    start() {
+      if (existsSync(file)) void open().catch((error) => log(`backups: ${reasonOf(error)}`))
+    },
+    organizationChanged: (state: PortalState) => opened()?.organizationChanged(state),
+    /** The person leaves it: nothing more goes out in their name. */
+    organizationLeft: () => opened()?.drop(),
+    serverGone: () => opened()?.schedule.changed(),
+    isBusy: () => opened()?.isBusy() === true,
+    close: () => opened()?.schedule.close(),
+    stop: { name: 'backup', run: async () => opened()?.end(), limitMs: 2_500 },
+  }
+}
