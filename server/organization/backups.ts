@@ -73,6 +73,8 @@ export function openBackups({
       return found?.email === email ? found : undefined
     },
     begin({ id: device, email }: Device, given: Pick<Backup, 'sizeBytes' | 'sha256' | 'appVersion' | 'unlockKey'>) {
+      // What a killed app left there, it begins anew.
+      for (const left of backups.all()) if (left.device === device && left.status === 'uploading') remove(left)
       const made = { ...given, id: random.id(), device, email, status: 'uploading', createdAt: clock.now() } as const
       return { backup: backups.put(made), partSizeBytes: PART_BYTES, partCount: partCount(made) }
     },

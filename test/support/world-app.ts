@@ -33,6 +33,8 @@ const WAITS = {
 
 /** What the app is told of its world; folders and the screen are a test's own. */
 const OF_WORLD = [
+  'HTTPS_PROXY',
+  'NO_PROXY',
   'NODE_EXTRA_CA_CERTS',
   'KIV_CLOUD_ORIGIN',
   'KIV_CLOUDFLARED_PATH',
@@ -60,6 +62,7 @@ export async function startWorld(
     isLent = false,
     hasControlPlane = false,
     isHeard = false,
+    keepsBackups = false,
     env: more = {},
   }: {
     isLent?: boolean
@@ -67,6 +70,8 @@ export async function startWorld(
     hasControlPlane?: boolean
     /** The makers hear what the app tells them. */
     isHeard?: boolean
+    /** An organization has a storage for them, which the app reaches by the name that such storages have. */
+    keepsBackups?: boolean
     env?: Readonly<Record<string, string>>
   } = {},
 ) {
@@ -86,6 +91,7 @@ export async function startWorld(
   const hosted = await world.hosted()
   const controlPlane = hasControlPlane ? await world.controlPlane() : undefined
   const collector = isHeard ? await world.collector() : undefined
+  const organization = keepsBackups ? await world.organization({ name: 'Acme Works' }) : undefined
   const environment = Object.entries(await world.environment()).filter(([name]) => OF_WORLD.includes(name))
   const port = await freePort()
   const env = { ...session.env, HOME: home.folder, ...Object.fromEntries(environment), CI: '', ...more }
@@ -116,6 +122,7 @@ export async function startWorld(
     world,
     hosted,
     controlPlane,
+    organization,
     /** All that the makers were told. */
     told: collector?.told ?? [],
     launch,

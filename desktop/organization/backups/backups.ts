@@ -67,6 +67,7 @@ interface Needs {
   readonly appVersion: string
   readonly fetch: Fetch
   readonly onState: (state: BackupsState) => void
+  readonly freeBytes?: (path: string) => Promise<number>
   readonly clock?: Clock
 }
 
@@ -152,7 +153,7 @@ export function createBackups(needs: Needs) {
       if (busy || pendingRestore) throw refusal(pendingRestore ? 'pendingRestore' : 'busy')
       const result = await runTransfer(
         {
-          ...{ lendFolder, storage, stop, dataDir, clock },
+          ...{ lendFolder, storage, stop, dataDir, clock, freeBytes: needs.freeBytes },
           request: (route, init) => request(route, { silenceMs: NO_SILENCE_MS, ...init }),
           portal: (route, asked) => client.requestBackup(route, { ...asked, generation: begun.generation }),
           holds: () => holds(begun),
@@ -172,15 +173,17 @@ export function createBackups(needs: Needs) {
       throw told
     } finally {
       daily?.removeEventListener('abort', end)
-      archive.letGo()
+      // What waits to be put in place keeps it until then.
+      if (!state.pendingRestore) archive.letGo()
       over.resolve()
     }
   }
 
-  const create = (clientState: unknown, daily?: AbortSignal) =>
+  /** `pages` answers what this computer's page keeps by itself. */
+  const create = (pages: (signal: AbortSignal) => unknown, daily?: AbortSignal) =>
     transfer(
       'backup',
-      (steps) => backUp(steps, { clientState, appVersion }),
+      async (steps) => backUp(steps, { clientState: await pages(steps.signal), appVersion }),
       () => publish({ busy: false, lastBackupAt: clock.now() }),
       daily,
     )
@@ -194,7 +197,7 @@ export function createBackups(needs: Needs) {
     const pages = await needs.askPage(signal, () => isStill(found) && server() === now)
     signal.throwIfAborted()
     if (!isFree() || server() !== now) throw refusal('busy')
-    return create(pages, signal)
+    return create(() => pages, signal)
   }
 
   const schedule = createSchedule({
@@ -226,7 +229,7 @@ export function createBackups(needs: Needs) {
       return { ...whole(), pendingRestore }
     },
     list: () => client.requestBackup(BACKUPS),
-    create: (input: unknown) => create(isRecord(input) ? input.clientState : undefined),
+    create: (input: unknown) => create((signal) => Object(input).clientState ?? needs.askPage(signal, () => true)),
     /** Brings one back and says what is in it. Nothing is replaced by that. */
     preview: (input: unknown) =>
       transfer(

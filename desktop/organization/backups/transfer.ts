@@ -61,7 +61,7 @@ export interface TransferNeeds {
   readonly dataDir: string
   readonly onProgress: (progress: Progress) => void
   readonly clock: Clock
-  readonly freeBytes?: (path: string) => Promise<number>
+  readonly freeBytes?: ((path: string) => Promise<number>) | undefined
 }
 
 const freeBytesAt = async (path: string) => {

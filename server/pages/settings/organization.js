@@ -1,6 +1,7 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 import { ask, follow, oneAtATime } from '../shared/server.js'
+import { backups } from './backups.js'
 
 /** Why it is as it is, by the desktop's codes. */
 const REASONS = {
@@ -53,7 +54,8 @@ const ofOrganization = ({
 }
 
 /** This computer's sign-in with the person's organization. */
-export default ({ fwb: { organization } }) => {
+export default ({ fwb }) => {
+  const { organization } = fwb
   organization.settingsOpened()
   const begin = ({ address }) => organization.begin({ portalOrigin: address }).then(() => '')
   const disconnect = () =>
@@ -121,6 +123,7 @@ export default ({ fwb: { organization } }) => {
     ),
     packages(organization),
     rules(organization),
+    backups(fwb),
   ]
 }
 
