@@ -211,13 +211,13 @@ export function createBackups(needs: Needs) {
   function stop() {
     const now = hold.now()
     if (now.by === 'transfer') now.stop.abort()
+    if (now.by === 'preview') hold.set({ by: 'nobody' })
   }
 
   /** Nothing of it goes on in the name of somebody who isn't signed in any more. */
   function drop() {
     choice += 1
     stop()
-    if (hold.now().by === 'preview') hold.set({ by: 'nobody' })
   }
 
   return {
@@ -282,6 +282,7 @@ export function createBackups(needs: Needs) {
       await schedule.configure(input)
       return whole()
     },
+    /** Ends what is under way, or leaves a preview as it is. */
     cancel: stop,
     drop,
     organizationChanged({ status, cloudBackups }: PortalState) {

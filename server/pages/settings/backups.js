@@ -64,7 +64,7 @@ export function backups({ companyBackups, organization, relaunch }) {
         { word: 'Type REPLACE' },
         { about: 'What you and your bots did since is gone then. The app closes for a moment.' },
       ),
-      action('Leave all as it is', 'Not now', close),
+      action('Leave all as it is', 'Not now', () => companyBackups.cancel().then(close)),
     )
   }
 
