@@ -11,7 +11,8 @@ const REASON_MAX = 200
 
 /**
  * All that ever runs as root, with a file and its SHA-512. It installs a copy of its own: the one in the person's cache could
- * be another by then. Package tools read it as users of theirs.
+ * be another by then. Package tools read it as users of theirs. What they say goes to a file: once the app has ended, each word
+ * on its line would end them, with the package half installed.
  */
 const ROOT_SCRIPT = `set -eu
 umask 077
@@ -27,7 +28,11 @@ if [ "\${sum%% *}" != "$2" ]; then
 fi
 chmod 0755 "$folder"
 chmod 0644 "$folder/update.deb"
-apt-get install -y -o Dpkg::Options::=--force-confold "$folder/update.deb"
+apt-get install -y -o Dpkg::Options::=--force-confold "$folder/update.deb" 2>"$folder/said" || {
+  code=$?
+  tail -n 20 "$folder/said" >&2
+  exit "$code"
+}
 `
 
 export type ElevatedResult =
@@ -111,7 +116,7 @@ export async function installPackageElevated({
       const reason = updateWords('native.update.installTimedOut').message
       return not('failed', 'native.update.installFailed', { reason, timedOut: 'true' })
     }
-    // A service that the package has started may keep the line open for good.
+    // Whatever else was started on the way may keep the line open for good.
     await Promise.race([allSaid, wait(clock, LAST_WORDS_MS)])
     const lines = said.split('\n').map((line) => line.trim())
     const reason = lines.findLast(Boolean)?.slice(0, REASON_MAX) ?? `it ended with ${code}`

@@ -5,6 +5,7 @@ import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, w
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { until } from '../../../platform/memory/turns.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { installPackageElevated } from './elevated-install.ts'
 import { wayToInstall } from './install-ways.ts'
@@ -99,6 +100,21 @@ test('nobody waits for ever for the answer; an install that has begun goes on to
   await clock.pass(900_000)
   writeFileSync(join(folder, 'go'), '')
   assert.deepEqual(await begun, { ok: true })
+})
+
+test('an install that has begun goes on also when the app ends meanwhile', async (t) => {
+  const aptGet = 'touch begun; until [ -e go ]; do sleep 0.02; done; echo "W: noise" >&2; touch installed'
+  const { path, bin, folder } = computer(t, { pkexec: YES, 'apt-get': aptGet })
+  const given = { path, sha512: createHash('sha512').update('new').digest('hex'), pkexec: join(bin, 'pkexec') }
+  const app = `
+    import { existsSync } from 'node:fs'
+    import { installPackageElevated } from ${JSON.stringify(import.meta.resolve('./elevated-install.ts'))}
+    void installPackageElevated(${JSON.stringify(given)})
+    setInterval(() => existsSync('begun') && process.exit(), 20)
+  `
+  execFileSync(process.execPath, ['--input-type=module', '-e', app], { cwd: folder, stdio: 'ignore' })
+  writeFileSync(join(folder, 'go'), '')
+  await until('the install', () => readdirSync(folder).includes('installed'), 5_000)
 })
 
 test('a package that was changed since is neither installed nor handed over', async (t) => {
