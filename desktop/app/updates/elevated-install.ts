@@ -28,6 +28,7 @@ if [ "\${sum%% *}" != "$2" ]; then
 fi
 chmod 0755 "$folder"
 chmod 0644 "$folder/update.deb"
+umask 022
 apt-get install -y -o Dpkg::Options::=--force-confold "$folder/update.deb" 2>"$folder/said" || {
   code=$?
   tail -n 20 "$folder/said" >&2

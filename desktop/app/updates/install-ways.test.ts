@@ -53,7 +53,7 @@ function computer(t: TestContext, programs: Readonly<Record<string, string>>, pa
 
 /** Asks nothing, and runs the rest as the real one does. */
 const YES = 'cd "$(dirname "$0")/.." && PATH="$PWD/bin:$PATH" TMPDIR="$PWD/temporary" exec "$@"'
-const NOTES = `{ printf '%s\\n' "$DEBIAN_FRONTEND" "$@"; for last; do :; done; stat -c %a "$last" "$(dirname "$last")"; cat "$last"; } >installed`
+const NOTES = `{ printf '%s\\n' "$DEBIAN_FRONTEND $(umask)" "$@"; for last; do :; done; stat -c %a "$last" "$(dirname "$last")"; cat "$last"; } >installed`
 
 test('a Debian package is installed behind one question, as a copy that nobody else can change', async (t) => {
   const { way, seen, read, temporary } = computer(t, { pkexec: YES, 'apt-get': NOTES })
@@ -61,7 +61,7 @@ test('a Debian package is installed behind one question, as a copy that nobody e
   const [interface_, ...args] = read('installed').split('\n')
   assert.deepEqual(
     [interface_, args.slice(0, 4), args.slice(5)],
-    ['noninteractive', ['install', '-y', '-o', 'Dpkg::Options::=--force-confold'], ['644', '755', 'new']],
+    ['noninteractive 0022', ['install', '-y', '-o', 'Dpkg::Options::=--force-confold'], ['644', '755', 'new']],
   )
   assert.match(args[4] ?? '', /\/temporary\/[^/]+\/update\.deb$/)
   assert.deepEqual(readdirSync(temporary), [])
