@@ -27,7 +27,7 @@ import product from '../package.json' with { type: 'json' }
 import { configFolder, makePrivate } from '../platform/linux/life/config-folder.js'
 import { becomePerson } from '../platform/linux/life/person.js'
 import { fetchNewPackages, setUp } from './app/launch/new-packages.js'
-import { startCommand } from './app/launch/start-command.js'
+import { forgetOthersAppImage, startCommandIn } from './app/launch/start-command.js'
 import { mainCompileCacheDir } from './ground/compile-cache-folder.js'
 
 process.getBuiltinModule('node:http') // Imported, it would load a second HTTP client.
@@ -46,6 +46,8 @@ if (env.KIV_NODE_OPTIONS) env.NODE_OPTIONS = env.KIV_NODE_OPTIONS
 delete env.KIV_NODE_OPTIONS
 
 const root = fileURLToPath(new URL('..', import.meta.url))
+forgetOthersAppImage(env, root)
+const startCommand = startCommandIn(env)
 const entry = 'com.marlzelk.app'
 const icon = fileURLToPath(new URL('app/resources/app-icon.png', import.meta.url))
 const packages = fetchNewPackages({ root, env })

@@ -1,4 +1,6 @@
 // @ts-check
+import { realpathSync } from 'node:fs'
+import { sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 /**
@@ -16,4 +18,20 @@ export const startCommandIn = (/** @type {NodeJS.ProcessEnv} */ { APPIMAGE }) =>
         ...process.argv.slice(1, 2),
       ]
 
-export const startCommand = startCommandIn(process.env)
+/**
+ * Forgets the file of another program. A terminal or an editor that is an AppImage hands its own down to all that is started
+ * in it, and this app would open that one again instead of itself, also at each login.
+ * @param {NodeJS.ProcessEnv} env
+ * @param {string} root Where this app lies.
+ */
+export function forgetOthersAppImage(env, root) {
+  if (env.APPIMAGE && env.APPDIR && !isWithin(env.APPDIR, root)) delete env.APPIMAGE
+}
+
+function isWithin(/** @type {string} */ folder, /** @type {string} */ path) {
+  try {
+    return `${realpathSync(path)}${sep}`.startsWith(`${realpathSync(folder)}${sep}`)
+  } catch {
+    return false // That program has ended.
+  }
+}
