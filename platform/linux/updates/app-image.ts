@@ -35,10 +35,17 @@ export async function openAppImage({
   // An app that was killed before its end can have left one.
   await clear()
 
+  /** Fails once the person has moved the file away, or removed it. */
+  async function ownMode(): Promise<number> {
+    const { mode } = await stat(own).catch((error) => {
+      throw updateFailure('moved', 'the app’s file isn’t where it was started', error)
+    })
+    return mode & 0o777
+  }
+
   async function lay({ path, file }: Downloaded) {
     try {
-      const { mode } = await stat(own)
-      await copyChecked(read(path), next, file, { mode: mode & 0o777 })
+      await copyChecked(read(path), next, file, { mode: await ownMode() })
       isBeside = true
     } catch (error) {
       release = undefined
@@ -69,6 +76,7 @@ export async function openAppImage({
   return {
     /** Fails where nothing can be put in the file's place. */
     async checkFolder() {
+      await ownMode()
       await (await open(next, 'w', 0o600)).close()
       await clear()
     },

@@ -1,5 +1,15 @@
 import assert from 'node:assert/strict'
-import { chmodSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -86,6 +96,19 @@ test('whoever quits gets the new version with their next start, unless they chos
     await until('the end', () => seen.exits.length > 0, 10_000)
     assert.equal(inPlace()[0], text)
   }
+})
+
+test('whoever has moved the app’s file meanwhile reads that it has to be started there', async (t) => {
+  const { open, publish, applications, fetched } = await installed(t)
+  publish('1.1.0', 'new')
+  const { client, said, seen } = await open()
+  await client.checkForUpdates()
+  await client.downloadUpdate()
+  renameSync(join(applications, 'Marlzelk.AppImage'), join(applications, 'Mine.AppImage'))
+  client.quitAndInstall()
+  await until('the failure', () => Object(said.at(-1)).code === 'EACCES', 10_000)
+  await assert.rejects(client.downloadUpdate(), { code: 'EACCES' })
+  assert.deepEqual([seen.exits, readdirSync(applications), fetched()], [[], ['Mine.AppImage'], 1])
 })
 
 test('nothing comes that the makers didn’t sign, and what was changed since isn’t installed', async (t) => {

@@ -4,6 +4,8 @@ const CODES = {
   damaged: 'ERR_UPDATER_CHECKSUM_MISMATCH',
   feed: 'ERR_UPDATER_INVALID_RELEASE_FEED',
   broken: 'ECONNRESET',
+  /** As where the file can’t be replaced: the person starts it in another place. */
+  moved: 'EACCES',
 }
 
 export const updateFailure = (why: keyof typeof CODES, message: string, cause?: unknown) =>
