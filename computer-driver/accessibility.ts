@@ -6,7 +6,7 @@ export interface Element {
   readonly path: string
 }
 
-export interface Program extends Element {
+interface Program extends Element {
   readonly pid: number
 }
 

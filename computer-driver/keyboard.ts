@@ -60,8 +60,6 @@ function strokeOf(symbol: number, rows: Rows, first: number, layout: number): St
   return undefined
 }
 
-export type Keyboard = Awaited<ReturnType<typeof createKeyboard>>
-
 /** Types with the display's own test keyboard, as if somebody pressed the keys. */
 export async function createKeyboard(display: Display, hands: Hands) {
   const { X, ask } = display

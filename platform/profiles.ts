@@ -137,7 +137,7 @@ export interface CaptureAnswer {
 }
 
 /** `no-room`: the disk has too little for it. */
-export type DownloadEnd = 'completed' | 'cancelled' | 'interrupted' | 'no-room'
+type DownloadEnd = 'completed' | 'cancelled' | 'interrupted' | 'no-room'
 
 export interface Download {
   readonly page: Page | undefined

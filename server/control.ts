@@ -112,7 +112,7 @@ export interface AskedEntry {
   readonly power?: string
 }
 
-export type Record = (kind: 'environment' | 'request' | 'message', detail: object) => void
+type Record = (kind: 'environment' | 'request' | 'message', detail: object) => void
 
 /** A test's hold on a running server: its wishes, and the record of everything asked. */
 export function createControl({ dataDir, now }: { dataDir: string; now: () => number }) {

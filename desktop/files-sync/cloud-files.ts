@@ -22,7 +22,7 @@ import { createSyncClient } from './sync-client.ts'
 
 const FULL_PASS_MS = 5 * 60_000
 
-export class FolderRefused extends Error {
+class FolderRefused extends Error {
   readonly refusal: FolderRefusal
   constructor(refusal: FolderRefusal) {
     super(`This folder can't be shared (${refusal}).`)

@@ -30,8 +30,6 @@ function createTokens(now: () => number) {
   }
 }
 
-export type FilesChannels = ReturnType<typeof createFilesChannels>
-
 /** What this computer's own page may do with shared folders, by the channels that are named so. */
 export function createFilesChannels({
   desk,

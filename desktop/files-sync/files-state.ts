@@ -2,9 +2,9 @@ import { type FolderPassResult, newResult } from './disk/carry-out.ts'
 import type { CloudFilesEntry, CloudFilesSettings } from './files-settings.ts'
 
 /** "unavailable": there is no Cloud. "offline": it can't be reached, or gave an answer that nobody understands. */
-export type FilesPhase = 'unavailable' | 'asleep' | 'syncing' | 'idle' | 'signed-out' | 'offline'
+type FilesPhase = 'unavailable' | 'asleep' | 'syncing' | 'idle' | 'signed-out' | 'offline'
 
-export interface CloudFilesFolder extends Omit<FolderPassResult, 'unfinished' | 'againInMs'> {
+interface CloudFilesFolder extends Omit<FolderPassResult, 'unfinished' | 'againInMs'> {
   readonly id: string
   readonly name: string
   readonly pcPath: string

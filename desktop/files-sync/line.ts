@@ -4,7 +4,7 @@ import { NoAnswerError, SyncAuthError, SyncHttpError } from './sync-client.ts'
 
 /** What one side of a line does for the other. Values are copied on their way. */
 // biome-ignore lint/suspicious/noExplicitAny: each side names the values of its own
-export type Work = Readonly<Record<string, (...values: any[]) => unknown>>
+type Work = Readonly<Record<string, (...values: any[]) => unknown>>
 
 export type Ask<Theirs extends Work> = <Name extends keyof Theirs & string>(
   name: Name,

@@ -104,7 +104,7 @@ export type SyncFolderRecord = v.InferOutput<typeof folder>
 export type SyncSummary = v.InferOutput<typeof summary>
 export type ListedBots = v.InferOutput<typeof bots>['bots']
 
-export type UploadOutcome =
+type UploadOutcome =
   | { readonly ok: true }
   /** There is no room for it. */
   | { readonly full: true; readonly neededBytes?: number; readonly freeBytes?: number }

@@ -1,5 +1,5 @@
 export const TOKEN_RETRY_MS = [60_000, 120_000, 300_000]
-export const ASK_RETRY_MS = [60_000, 120_000, 300_000, 600_000, 1_800_000]
+const ASK_RETRY_MS = [60_000, 120_000, 300_000, 600_000, 1_800_000]
 const RETRY_AFTER_MAX_MS = 3_600_000
 const SPREAD = 0.2
 
@@ -11,7 +11,7 @@ export const jittered = (ms: number, random: Random = Math.random) => spread(ms,
 export const jitteredBelow = (ms: number, random: Random = Math.random) =>
   spread(ms, random, (draw) => -Math.abs(2 * draw - 1))
 /** Only later. */
-export const jitteredAbove = (ms: number, random: Random = Math.random) => spread(ms, random, (draw) => draw)
+const jitteredAbove = (ms: number, random: Random = Math.random) => spread(ms, random, (draw) => draw)
 
 function spread(ms: number, random: Random, share: (draw: number) => number): number {
   const draw = random()

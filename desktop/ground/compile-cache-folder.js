@@ -3,7 +3,7 @@ import { join } from 'node:path'
 
 // Plain JavaScript, like all that the entry loads before its cache is on.
 
-export const MAIN_COMPILE_CACHE = 'main-compile-cache'
+const MAIN_COMPILE_CACHE = 'main-compile-cache'
 
 /**
  * The runtime keys its entries by full path: an app whose path changes at every launch would never find them again.

@@ -41,7 +41,7 @@ export interface CloudLendingState extends Status {
 }
 
 /** What the person lends to a Cloud from the page of their folders. */
-export interface CloudInput {
+interface CloudInput {
   readonly folders?: unknown
   readonly screen?: boolean
   readonly internet?: boolean

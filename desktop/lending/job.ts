@@ -67,7 +67,7 @@ export interface SharedResult {
   readonly isError?: true
 }
 
-export type SharedContent =
+type SharedContent =
   | { readonly type: 'text'; readonly text: string }
   | { readonly type: 'image'; readonly data: string; readonly mimeType: string }
 

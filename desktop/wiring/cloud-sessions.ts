@@ -54,4 +54,3 @@ export function wireCloudSessions({
     }),
   }
 }
-export type CloudSessions = ReturnType<typeof wireCloudSessions>

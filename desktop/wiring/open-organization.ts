@@ -5,7 +5,7 @@ import { createEncryptedRecord } from '../this-computer/credentials/encrypted-re
 import type { Ground } from './ground.ts'
 import type { wireLocalServer } from './local-server.ts'
 
-export type OrganizationNeeds = Ground & {
+type OrganizationNeeds = Ground & {
   readonly localServer: ReturnType<typeof wireLocalServer>
   /** Of the saved sign-in. */
   readonly file: string

@@ -5,7 +5,7 @@ import type { Caller } from '../incoming.ts'
 import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'
 
-export interface Plan {
+interface Plan {
   readonly tier: string
   readonly until: number
   /** It ends then, and isn't paid for again. */
@@ -29,7 +29,7 @@ export interface Account {
 }
 
 /** Kept by the digests of their tokens. */
-export interface Device {
+interface Device {
   readonly id: string
   readonly digest: string
   readonly accountId: string

@@ -2,7 +2,7 @@ import type { Account } from './accounts.ts'
 
 /** What the service sells, by US cents a month. */
 const PRICES = { starter: 1_500, pro: 4_900, max: 9_900, team: 19_900 } as const
-export type Tier = keyof typeof PRICES
+type Tier = keyof typeof PRICES
 export const TIERS = Object.keys(PRICES) as Tier[]
 /** Those that the app moves up to by itself. */
 const OWN = ['starter', 'pro', 'max'] as const

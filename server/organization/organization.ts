@@ -9,7 +9,7 @@ import { type Backups, openBackups } from './backups.ts'
 import { type Devices, openDevices } from './devices.ts'
 import { openPackages, type Packages } from './packages.ts'
 
-export interface OrganizationNeeds {
+interface OrganizationNeeds {
   /** Keeps the computers that are signed in. */
   readonly dataDir: string
   readonly control: Control

@@ -205,7 +205,6 @@ export function createBotLinks({
     },
   }
 }
-export type BotLinks = ReturnType<typeof createBotLinks>
 
 /** Whoever stands in for a place can send without end. */
 async function read(answer: Response): Promise<unknown> {

@@ -7,7 +7,7 @@ const HELD_MS = 25_000
 const AWAY_MS = 60_000
 
 /** How the person's computer is, by its own word. */
-export interface Report {
+interface Report {
   readonly paused: boolean
   readonly terminal: boolean
   readonly screen: { readonly ready: boolean; readonly reason: string | null }

@@ -9,7 +9,7 @@ const HELD_MS = 25_000
 const AWAY_MS = 60_000
 
 type Operation = Omit<SharedOperation, 'computer_id'>
-export interface Bot {
+interface Bot {
   readonly name: string
   readonly color?: string
 }
@@ -20,7 +20,7 @@ interface Job {
   readonly done: PromiseWithResolvers<string>
 }
 /** How a computer introduced itself, with all that it lends. */
-export interface Introduction {
+interface Introduction {
   readonly id: string
   readonly name: string
   readonly folders: readonly { readonly id: string; readonly name: string }[]

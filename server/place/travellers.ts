@@ -5,13 +5,13 @@ import type { Workspace } from '../workspace/workspace.ts'
 import type { Turns } from './turns.ts'
 
 /** The other end of a bot's way, as this place names it. */
-export interface OtherEnd {
+interface OtherEnd {
   readonly id: string
   readonly name: string
 }
 
 /** What keeps a bot from working here: it is on its way, or what is left of it is a line that leads to where it lives. */
-export interface MovedTo {
+interface MovedTo {
   readonly state: 'moving' | 'moved'
   readonly team: OtherEnd
   /** The address of the Cloud that a line leads to. */

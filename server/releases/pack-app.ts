@@ -8,7 +8,7 @@ const LEFT_OUT = ['node_modules', '.git', '.cache', 'docs', 'test']
 const PADDING = Buffer.alloc(20_000_000, '#\n')
 
 /** What a package knows of its makers. */
-export interface ReleaseSource {
+interface ReleaseSource {
   readonly feed: string
   readonly key: string
   readonly pkexec?: string

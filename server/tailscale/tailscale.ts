@@ -4,7 +4,7 @@ import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { writeProgram } from '../made-up-program.ts'
 
 /** How a made-up Tailscale is on this computer. */
-export interface TailscaleWorld {
+interface TailscaleWorld {
   /** As it says so itself: "Running", "Stopped", "NeedsLogin" … */
   readonly state: string
   /** This computer's on its tailnet. */

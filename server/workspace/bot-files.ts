@@ -36,7 +36,7 @@ interface Arriving {
   /** The file that it takes the place of; without one, nothing may be there. */
   readonly expect?: string | undefined
 }
-export type Arrived = 'stored' | 'conflict' | { readonly received: number; readonly taken: boolean }
+type Arrived = 'stored' | 'conflict' | { readonly received: number; readonly taken: boolean }
 
 /** What bots work on: a folder for each, and one for each of their tasks. */
 export function createBotFiles({ dataDir, diskFull }: Omit<FileNeeds, 'newId'>) {

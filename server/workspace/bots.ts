@@ -76,4 +76,3 @@ function readList(file: string): readonly Bot[] {
 }
 
 const bytesOf = ({ movedTo: _, ...bot }: Partial<Bot>) => Buffer.byteLength(JSON.stringify(bot))
-export type Bots = ReturnType<typeof createBots>

@@ -41,7 +41,6 @@ export function createConnections({ store, environment }: { store: Store; enviro
       kept.put({ id: `key:${section}`, label: section, config: { [section]: fields } }),
   }
 }
-export type Connections = ReturnType<typeof createConnections>
 
 function addKey(
   to: Map<string, Connection>,

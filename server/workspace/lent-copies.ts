@@ -8,7 +8,7 @@ import type { Clock } from '../clock.ts'
 const CLONE_MS = 3_000
 
 /** What one computer lends, as it says itself. */
-export interface LentReport {
+interface LentReport {
   readonly computerId: string
   readonly folders: readonly {
     readonly id: string

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { Store } from './store.ts'
 
-export interface SavedApp {
+interface SavedApp {
   readonly id: string
   readonly kind: 'notes' | 'clock'
   readonly name: string

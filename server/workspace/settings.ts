@@ -4,7 +4,7 @@ import { isRecord } from '../../desktop/ground/forms.ts'
 import { keepOldFile, replaceFile } from '../../desktop/ground/json-file.ts'
 import { noRoom } from '../no-room.ts'
 
-export type Settings = Readonly<Record<string, unknown>>
+type Settings = Readonly<Record<string, unknown>>
 
 /** The person's settings, in a file that they may also edit by hand. */
 export function createSettings({ dataDir, now, diskFull }: { dataDir: string; now(): number; diskFull(): boolean }) {

@@ -43,7 +43,7 @@ interface Upload {
   readonly baseSha256: string | null
 }
 /** What a bot writes while it works on one conversation. */
-export interface Work {
+interface Work {
   readonly botId: string
   readonly threadId: string
   readonly path: string

@@ -30,7 +30,7 @@ export interface Records<Kept extends Named> {
 }
 
 /** What only grows, such as a conversation. A new entry costs the same however long it is. */
-export interface Line<Kept extends Named> {
+interface Line<Kept extends Named> {
   /** An entry that is there stays as it is. */
   add(value: Kept): void
   get(id: string): Kept | undefined

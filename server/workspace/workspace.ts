@@ -21,7 +21,7 @@ export const OWN_KINDS = [
 /** Whatever happens to the bots, a place keeps these and every key. */
 export const KEPT_KINDS = [...OWN_KINDS, 'login', 'secret', '1password', 'connection']
 
-export interface Skill {
+interface Skill {
   /** The name by which the bot knows it. */
   readonly id: string
   readonly description?: string

@@ -8,7 +8,7 @@ import { Killed } from './programs.ts'
 import { ALWAYS, settlesByItself } from './promises.ts'
 import type { Step, Story } from './story.ts'
 
-export interface Broken {
+interface Broken {
   readonly promise: string
   readonly error: string
   /** What had happened until then. */

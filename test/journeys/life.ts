@@ -19,7 +19,7 @@ export const OWN_HOME = 'own-home.json'
 export const BENS = 'bens-own'
 
 /** What the person said, or had a bot write down, and which bot took it. */
-export interface Said {
+interface Said {
   readonly id: string
   readonly bot: string
 }

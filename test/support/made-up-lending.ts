@@ -211,4 +211,3 @@ export async function createMadeUpLending(t: TestContext, given: { readonly cloc
     },
   }
 }
-export type MadeUpLending = Awaited<ReturnType<typeof createMadeUpLending>>

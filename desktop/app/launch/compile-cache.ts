@@ -1,7 +1,7 @@
 import { lstatSync, readdirSync, rmSync, utimesSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 
-export const STALE_AFTER_MS = 24 * 60 * 60 * 1000
+const STALE_AFTER_MS = 24 * 60 * 60 * 1000
 const VERSION_FOLDER = /^v\d+\.\d+\.\d+-/
 
 const files = { lstatSync, readdirSync, rmSync, utimesSync }

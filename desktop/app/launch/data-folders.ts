@@ -7,7 +7,7 @@ import { acquireDataDirLease } from '../../this-computer/lease/data-dir-lease.ts
 import { acquireOwnFolderLease } from '../../this-computer/lease/own-folder-lease.ts'
 
 /** The right to run a server on a data folder, which one process has at a time. */
-export interface DataDirLease {
+interface DataDirLease {
   /** Fails while a server on the folder still lives. */
   release(): void
   /** What a server needs to share the folder with this process. */

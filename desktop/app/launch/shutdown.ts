@@ -7,7 +7,7 @@ import { runSteps, type Step } from '../../ground/steps.ts'
 const LONGEST_MS = 10_000
 
 /** Something with a life of its own that a quit waits for, at most until its limit. */
-export interface Stop extends Step {
+interface Stop extends Step {
   readonly limitMs?: number
 }
 

@@ -30,7 +30,7 @@ export function rememberLastRunVersion(userData: string, version: string): boole
 }
 
 /** Whether a version starts with the pages that another one left in the cache, and why. */
-export function startupCacheEvictionDecision({
+function startupCacheEvictionDecision({
   currentVersion,
   persistedVersion,
 }: {

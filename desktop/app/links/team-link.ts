@@ -2,7 +2,7 @@
 const TEAM_LINK = /^marlzelk:\/\/team\/([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})$/
 
 /** Only exactly the link names a team. */
-export const teamIdFromLink = (value: unknown): string | undefined =>
+const teamIdFromLink = (value: unknown): string | undefined =>
   typeof value === 'string' ? TEAM_LINK.exec(value)?.[1] : undefined
 
 /** Takes team links out of the arguments themselves, so that a restart with them doesn't repeat one. The last counts. */

@@ -5,7 +5,7 @@ const DISABLED = 'disable-features'
 const NVIDIA_SIGNS = ['/proc/driver/nvidia/version', '/sys/module/nvidia']
 
 /** The list of the engine's features to turn off; undefined where it stays as it is. */
-export function disabledChromiumFeatures(platform: NodeJS.Platform, current = ''): string | undefined {
+function disabledChromiumFeatures(platform: NodeJS.Platform, current = ''): string | undefined {
   if (platform !== 'win32') return undefined
   // With two monitors, Windows 11 can take a window for covered for good, which then never paints again.
   const names = [...current.split(',').map((name) => name.trim()), 'CalculateNativeWinOcclusion']
@@ -21,14 +21,14 @@ interface Computer {
  * With NVIDIA's driver the engine's GPU process crashes and leaves an unseen window that takes every click. Elsewhere
  * the GPU stays on: without it each animation costs a processor core.
  */
-export function linuxDisablesGpu({ env = process.env, exists = existsSync }: Computer = {}): boolean {
+function linuxDisablesGpu({ env = process.env, exists = existsSync }: Computer = {}): boolean {
   if (env.KIV_LINUX_GPU === 'off') return true
   if (env.KIV_LINUX_GPU === 'on') return false
   return NVIDIA_SIGNS.some(exists)
 }
 
 /** Keeps the engine from the compositor's colour management, which refuses what it asks for. */
-export function disableWaylandColorManager(switches: Life['switches']) {
+function disableWaylandColorManager(switches: Life['switches']) {
   const current = switches.read(DISABLED)
   switches.set(DISABLED, [...(current ? [current] : []), 'WaylandWpColorManagerV1'].join(','))
 }

@@ -21,7 +21,7 @@ export const SKIN_CHROME = {
   aurora: { page: '#0b0c0b' },
 } as const
 export type SkinId = keyof typeof SKIN_CHROME
-export const DEFAULT_SKIN: SkinId = 'midnight'
+const DEFAULT_SKIN: SkinId = 'midnight'
 
 export const isKnownSkin = (id: unknown): id is SkinId => typeof id === 'string' && Object.hasOwn(SKIN_CHROME, id)
 

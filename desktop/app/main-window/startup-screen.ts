@@ -15,7 +15,7 @@ const PATIENCE_MS = 10_000
 const UNPAINTED_MS = 500
 
 /** What brought the main window up. */
-export type Reveal = 'painted' | 'shown' | 'crashed' | 'timeout' | 'hidden'
+type Reveal = 'painted' | 'shown' | 'crashed' | 'timeout' | 'hidden'
 
 /** A tray that the app can be closed into, to go on out of sight. */
 interface HidingTray {

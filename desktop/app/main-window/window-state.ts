@@ -5,15 +5,15 @@ import { type Clock, realClock } from '../../ground/clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 
-export const DEFAULT_BOUNDS: Size = { width: 1040, height: 760 }
-export const MIN_BOUNDS: Size = { width: 840, height: 620 }
+const DEFAULT_BOUNDS: Size = { width: 1040, height: 760 }
+const MIN_BOUNDS: Size = { width: 840, height: 620 }
 const SAVE_DELAY_MS = 250
 
 const whole = v.pipe(v.number(), v.integer())
 const length = v.pipe(whole, v.minValue(1))
 const area = v.object({ x: whole, y: whole, width: length, height: length })
 const windowState = v.object({ bounds: area, maximized: v.fallback(v.boolean(), false) })
-export type WindowState = v.InferOutput<typeof windowState>
+type WindowState = v.InferOutput<typeof windowState>
 
 /** What a stored value says of the window, if it says all of it. */
 export function parseWindowState(stored: unknown): WindowState | undefined {

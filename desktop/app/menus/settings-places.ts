@@ -19,7 +19,7 @@ export interface RailRow {
 }
 
 /** The places whose Settings this window can show: no workspaces, other accounts' places or Clouds in the making. */
-export const settingsPlaces = (rail: readonly RailRow[]) =>
+const settingsPlaces = (rail: readonly RailRow[]) =>
   rail.filter(({ opens, profile, account, cloudId }) => opens === true && !profile && !account && !cloudId)
 
 /** The place switch on the Settings screen. A place's page never learns what other places there are. */

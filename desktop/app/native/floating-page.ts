@@ -7,7 +7,7 @@ import type { Clock } from '../../ground/clock.ts'
 const FADE_MS = 180
 
 /** What the page is to show now. */
-export interface Drawing {
+interface Drawing {
   /** Draws it in the page, and answers how high that is. */
   readonly script: string
   place(height: number): Box | Promise<Box>

@@ -7,8 +7,6 @@ const NAMED = ['HTTPS_PROXY', 'https_proxy', 'HTTP_PROXY', 'http_proxy']
 /** The server's runtime exempts no loopback address by itself, and knows IPv6 hosts by their brackets. */
 const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
 
-export type SystemProxy = ReturnType<typeof createSystemProxy>
-
 /** The newest answer to which proxy the system uses, at hand without a wait. */
 export function createSystemProxy(lookUp: () => Promise<ProxyEnvironment> = systemProxyEnvironment) {
   let latest: ProxyEnvironment = {}

@@ -1,5 +1,5 @@
 /** The notices that a person can close, retired ones too: pages of older releases still ask for theirs. */
-export const DESKTOP_NOTICES = [
+const DESKTOP_NOTICES = [
   'whats-new-2026-11',
   'boat-credit-2026-11',
   'wyndle-move-2026-11',
@@ -11,7 +11,7 @@ export const DESKTOP_NOTICES = [
   'cloud-offer-2026-12',
   'whats-new-2026-12',
 ]
-export const MAX_ANNOUNCEMENTS_SEEN = 40
+const MAX_ANNOUNCEMENTS_SEEN = 40
 
 const CARD = /^announcement:[a-z0-9][a-z0-9-]{2,39}$/
 const SPONSOR_DAY = /^announcement-sponsor:\d{4}-\d{2}-\d{2}$/

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { cleanEmail } from '../../ground/clean-email.ts'
 
-export const UPDATES_CONSENT_STATUSES = Object.freeze(['opted_in', 'declined', 'withdrawn'] as const)
+const UPDATES_CONSENT_STATUSES = Object.freeze(['opted_in', 'declined', 'withdrawn'] as const)
 export type UpdatesConsentStatus = (typeof UPDATES_CONSENT_STATUSES)[number]
 
 export const statusForm = v.picklist(UPDATES_CONSENT_STATUSES)

@@ -11,7 +11,7 @@ export interface ConsentClient {
   updatesConsentByEmail(input: { email: string; installId: string; textVersion: string }): Promise<string>
   withdrawUpdatesConsent(input: { status: 'declined' | 'withdrawn'; receipt: string }): Promise<void>
 }
-export interface SignedIn {
+interface SignedIn {
   readonly id: string
   readonly email: string
 }

@@ -12,7 +12,7 @@ const RECHECK_MS = 600_000
 /** A page that looks waits no longer for the service. */
 const STATE_WAIT_MS = 8_000
 
-export interface UpdatesConsentState {
+interface UpdatesConsentState {
   readonly available: boolean
   /** Nobody has answered yet: the page asks. */
   readonly due: boolean

@@ -36,7 +36,7 @@ apt-get install -y -o Dpkg::Options::=--force-confold "$folder/update.deb" 2>"$f
 }
 `
 
-export type ElevatedResult =
+type ElevatedResult =
   | { readonly ok: true }
   | {
       readonly ok: false

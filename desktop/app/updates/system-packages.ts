@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** Whatever it holds, a shell reads this back as one word. */
-export const shellQuote = (value: string) => `'${value.replaceAll("'", "'\\''")}'`
+const shellQuote = (value: string) => `'${value.replaceAll("'", "'\\''")}'`
 
 /** Bare `rpm` is the last resort: it brings nothing along that the package needs. The file comes as `$0`. */
 const INSTALL_RPM = `has() { command -v "$1" >/dev/null 2>&1; }

@@ -239,7 +239,7 @@ function reasonIn(error: unknown): UpdaterPatch {
 }
 
 /** What is new in a release, or in each since the person's own. */
-export function releaseNotesText(notes: unknown): string | undefined {
+function releaseNotesText(notes: unknown): string | undefined {
   const each = Array.isArray(notes) ? notes.map((entry) => Object(entry).note) : [notes]
   const texts = each.filter((note) => typeof note === 'string' && note !== '')
   return texts.join('\n').trim().slice(0, NOTES_MAX) || undefined

@@ -18,7 +18,7 @@ const QUIET_LOOK_EVERY_MS = 30_000
 const SERVER_PAGE_ASK_COOLDOWN_MS = 10_000
 
 /** What pages are told: how the update stands, and what the person chose. */
-export interface UpdaterView extends UpdaterState {
+interface UpdaterView extends UpdaterState {
   /** Whether the app looks for updates by itself. */
   readonly automatic: boolean
   /** Whether it will still be installed while nobody is here. */
@@ -28,7 +28,7 @@ export interface UpdaterView extends UpdaterState {
 }
 
 /** All that a server's page learns of this app's update. */
-export type ForServerPage = 'installing' | 'later' | 'downloading' | 'failed' | 'current' | 'unavailable'
+type ForServerPage = 'installing' | 'later' | 'downloading' | 'failed' | 'current' | 'unavailable'
 
 const WORD: { readonly [Status in UpdaterState['status']]?: ForServerPage } = {
   downloading: 'downloading',

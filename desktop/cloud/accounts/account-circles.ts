@@ -5,7 +5,7 @@ import type { AccountRow } from './account-row.ts'
 import type { KeptCircle, KeptPlaces } from './place-stash.ts'
 
 /** Before the id of an account that has no place to show. */
-export const ACCOUNT = 'account:'
+const ACCOUNT = 'account:'
 
 /** An account that waits, with what was kept of it. */
 export interface WaitingAccount extends AccountRow, Pick<KeptPlaces, 'places' | 'rows'> {}

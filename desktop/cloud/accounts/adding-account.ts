@@ -11,7 +11,7 @@ export type AddClient = Pick<
 >
 
 /** How a further sign-in ended. */
-export interface Added {
+interface Added {
   /** "already": that account is in use, and keeps the sign-in that it has. "added": it waits. */
   readonly outcome: 'switched' | 'added' | 'already' | 'failed'
   readonly email?: string

@@ -12,7 +12,7 @@ import { createAccounts } from './accounts.ts'
 const DAY_MS = 86_400_000
 
 /** Both files of sign-ins, which outlive a launch. */
-export interface Files {
+interface Files {
   active: unknown
   saved: unknown
 }

@@ -57,7 +57,7 @@ export interface Turn {
 }
 
 /** How the reads of the session go. */
-export interface Reading {
+interface Reading {
   /** Until when the service's last word counts. */
   readonly verifiedUntil: number
   readonly failures: number

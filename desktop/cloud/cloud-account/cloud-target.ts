@@ -1,7 +1,7 @@
 import { CLOUD_ORIGIN, STAGING_CLOUD_ORIGIN } from '../../ground/hosted-service.ts'
 
 /** The hosted service that a launch talks to, and the names of what it keeps on this computer. */
-export interface CloudTarget {
+interface CloudTarget {
   readonly origin: string
   readonly staging: boolean
   /** Whether a development build may use it. */
@@ -43,7 +43,7 @@ const target = (origin: string, copy: '' | '-staging' | '-custom'): CloudTarget 
 })
 
 /** Another running copy of the service, given by its bare https origin; null for anything else. */
-export function customCloudOrigin(value: unknown): string | null {
+function customCloudOrigin(value: unknown): string | null {
   if (typeof value !== 'string' || value.length > 300 || !value.startsWith('https:')) return null
   return URL.parse(value)?.origin === value ? value : null
 }

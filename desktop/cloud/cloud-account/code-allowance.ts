@@ -20,7 +20,7 @@ const read = cleaner(v.object({ v: v.literal(1), accounts }))
 type Known = v.InferOutput<typeof accounts>[string]
 
 /** There is no code now. Nobody was asked for one, or the service has just said so. */
-export class NoCodeYet extends Error {
+class NoCodeYet extends Error {
   readonly status = 429
   /** In seconds. */
   readonly retryAfter: number

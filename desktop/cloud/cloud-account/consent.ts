@@ -3,7 +3,7 @@ import { cleaner } from '../../ground/forms.ts'
 import type { AccountCore, Held } from './account-core.ts'
 
 /** The person's answer to whether they want news of the product by e-mail. */
-export type UpdatesConsentStatus = 'opted_in' | 'declined' | 'withdrawn'
+type UpdatesConsentStatus = 'opted_in' | 'declined' | 'withdrawn'
 
 /** No sign-out cuts an answer short. */
 const toItsEnd = { signal: undefined, timeoutMs: 10_000 } as const

@@ -18,10 +18,10 @@ type Failed = { readonly outcome: 'failed' }
 type Unsupported = { readonly outcome: 'unsupported' }
 type Blocked<Why> = { readonly outcome: 'blocked'; readonly blocked: Why }
 
-export type CloudAddResult =
+type CloudAddResult =
   /** The person pays in their browser. */
   { readonly outcome: 'opened'; readonly state: CloudAccountState } | Blocked<CloudAddBlock> | Unsupported | Failed
-export type OrganizationAddResult =
+type OrganizationAddResult =
   | { readonly outcome: 'added'; readonly cloudId?: string | undefined }
   /** Another organization of the plan has this name. */
   | { readonly outcome: 'taken' }

@@ -16,7 +16,7 @@ import { NOT_THERE, type Refusal, refusalOf, SIGN_IN_ENDED } from './refusals.ts
 const wantedForm = v.object({ plan: tier, source: v.picklist(CHECKOUT_SOURCES) })
 export type WantedPlan = v.InferOutput<typeof wantedForm>
 
-export interface CloudCheckoutResult {
+interface CloudCheckoutResult {
   /** A conflict means that the account has changed, and may pay for a plan already. */
   readonly outcome: 'opened' | 'signing-in' | 'conflict' | 'rate-limited' | 'failed'
   readonly state: CloudAccountState

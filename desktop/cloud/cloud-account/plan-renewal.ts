@@ -24,7 +24,7 @@ const surveyForm = v.pipe(
 /** Why somebody cancels, if they say. A survey that isn't right is dropped whole, never cut. */
 export const cancelSurvey = cleaner(surveyForm)
 
-export type CloudRenewalResult =
+type CloudRenewalResult =
   | {
       readonly outcome: 'cancelled'
       /** When the plan ends; null when the service didn't say. */

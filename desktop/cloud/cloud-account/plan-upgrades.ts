@@ -52,7 +52,7 @@ type Preview = Omit<
 
 type Failed = { readonly outcome: 'failed' }
 type Refused = { readonly outcome: 'refused'; readonly code: (typeof REFUSALS)[number] }
-export type CloudUpgradePreviewResult =
+type CloudUpgradePreviewResult =
   | { readonly outcome: 'preview'; readonly preview: Preview }
   /** A change went through before, or is under way. */
   | { readonly outcome: 'settled'; readonly status: 'upgraded' | 'pending'; readonly tier: string }
@@ -60,7 +60,7 @@ export type CloudUpgradePreviewResult =
   | { readonly outcome: 'browser' }
   | Refused
   | Failed
-export type CloudUpgradeResult =
+type CloudUpgradeResult =
   | { readonly outcome: 'upgraded' | 'pending'; readonly tier: string }
   /** Nobody answered: the next sessions tell what became of it. */
   | { readonly outcome: 'unconfirmed' }

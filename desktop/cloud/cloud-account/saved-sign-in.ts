@@ -10,7 +10,7 @@ const identityForm = v.object({
   device: v.object({ id: text(128) }),
   account: v.object({ id: text(128), email: text(254) }),
 })
-export type Identity = v.InferOutput<typeof identityForm>
+type Identity = v.InferOutput<typeof identityForm>
 const sentIdentity = v.object({ cloudContractVersion: v.literal(1), ...identityForm.entries })
 
 /** This computer's sign-in to the hosted service. */

@@ -98,7 +98,7 @@ export function createServiceRequests({
 export const signInEnded = (error: unknown): boolean =>
   error instanceof CloudRequestFailure && [401, 403].includes(error.status) && error.code === 'invalid_token'
 
-export function retryAfterSeconds(headers: Pick<Headers, 'get'>, now: number): number | undefined {
+function retryAfterSeconds(headers: Pick<Headers, 'get'>, now: number): number | undefined {
   const value = headers.get('retry-after')?.trim()
   if (!value) return undefined
   if (/^\d{1,7}$/.test(value)) return Number(value)

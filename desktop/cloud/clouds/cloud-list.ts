@@ -20,8 +20,8 @@ import { operationForm } from './operation.ts'
 import { ownCloud } from './own-clouds.ts'
 
 /** The most Clouds of the service's list that are looked at. */
-export const MAX_CLOUDS = 20
-export const CLOUD_NAME_LIMIT = 40
+const MAX_CLOUDS = 20
+const CLOUD_NAME_LIMIT = 40
 /** Those that don't run. */
 const DEAD = ['ended', 'stopped', 'payment_problem']
 

@@ -29,13 +29,13 @@ type Clouds = readonly CloudListEntry[] | undefined
 export const signedInServers = (clouds: Clouds): CloudListEntry[] => (clouds ?? []).filter(({ managed }) => !managed)
 
 /** The person's other Clouds, as soon as they have an address. */
-export const ownCloudPlaces = (clouds: Clouds): ListedCloud[] =>
+const ownCloudPlaces = (clouds: Clouds): ListedCloud[] =>
   otherOwnClouds(clouds).flatMap(({ id, role, name, color, origin }) =>
     origin === null ? [] : [{ id, role, name, color: swatchColor(color), origin }],
   )
 
 /** The colours that were picked for My Cloud and for teams' Clouds. "slate" takes a colour away; none leaves it. */
-export const listedColors = (clouds: Clouds): ListedLook[] =>
+const listedColors = (clouds: Clouds): ListedLook[] =>
   (clouds ?? []).flatMap(({ color, managed, primary, teamId }): ListedLook[] => {
     if (color === null || !managed || !(primary || teamId)) return []
     return [{ ...(primary ? { home: true } : { teamId: teamId ?? '' }), color: swatchColor(color) }]

@@ -53,7 +53,7 @@ const planForm = v.pipe(
   }),
   v.transform(({ price: { amount }, ...plan }) => withoutMissing({ ...plan, amount })),
 )
-export type CloudOfferPlan = v.InferOutput<typeof planForm>
+type CloudOfferPlan = v.InferOutput<typeof planForm>
 
 /** What somebody may buy now. */
 export interface CloudOffer {

@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import { type Clock, dayClock } from '../../ground/clock.ts'
-import { cleaner, lenient, withoutMissing } from '../../ground/forms.ts'
+import { lenient, withoutMissing } from '../../ground/forms.ts'
 import { moment, onlyTrue } from './forms.ts'
 
 /** Something that the hosted service does to a Cloud and that keeps it down meanwhile, such as an update. For display. */
@@ -21,7 +21,6 @@ export const operationForm = v.pipe(
   v.transform(withoutMissing),
 )
 export type CloudOperation = v.InferOutput<typeof operationForm>
-export const parseCloudOperation = cleaner(operationForm)
 
 /** How often the session is read while an operation has a Cloud down. */
 export const OPERATION_REFRESH_MS = 15_000

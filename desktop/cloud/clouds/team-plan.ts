@@ -9,7 +9,7 @@ export const hasTeamPlan = ({ status, machine, entitlement }: CloudAccountState)
   status === 'connected' && !machine && entitlement?.plan === 'pro' && TEAM_TIERS.includes(entitlement.tier ?? '')
 
 /** The team whose Cloud that is: the one that this account owns, else the first one. */
-export function planTeam(state: CloudAccountState): CloudTeam | undefined {
+function planTeam(state: CloudAccountState): CloudTeam | undefined {
   const { teams = [] } = state
   return hasTeamPlan(state) ? (teams.find(({ role }) => role === 'owner') ?? teams[0]) : undefined
 }

@@ -4,7 +4,7 @@ import { CODES_COUNT_MS } from '../cloud-account/code-allowance.ts'
 import { connectionError } from './net-errors.ts'
 
 /** After so many failures in a row. */
-export const PAIR_RETRY_MS = [3_000, 10_000, 30_000, 60_000, 120_000, 300_000]
+const PAIR_RETRY_MS = [3_000, 10_000, 30_000, 60_000, 120_000, 300_000]
 /** Between any two codes for one Cloud, whatever else happens. */
 export const PAIR_FLOOR_MS = 3_000
 /** A page that can't connect for this long is likely blocked here: the person is told the address. */

@@ -42,7 +42,7 @@ export interface KeptCloud {
  */
 export type HomeAsk = 'cloud' | TeamOrOwnCloud | { readonly profile: string } | undefined
 
-export type HomePlace =
+type HomePlace =
   /** My Cloud. `left` names a team that the person is no longer in, to say so once. */
   { readonly kind: 'cloud'; readonly left?: string | undefined } | OtherPlace
 /** A team's Cloud, or another one of the person's own. */

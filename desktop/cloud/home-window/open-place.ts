@@ -26,7 +26,7 @@ export const OPEN_MS = 30_000
 type Account = Asked & Pick<CloudAccountClient, 'power' | 'wakeHome' | 'setWaking'>
 
 /** How an opening ends: the place's page is there, this computer's screen says why not, or the place is gone. */
-export type Opened = 'loaded' | 'gone' | HomeView
+type Opened = 'loaded' | 'gone' | HomeView
 
 export interface OpeningNeeds {
   readonly account: () => Account | undefined
@@ -52,7 +52,7 @@ export interface OpeningNeeds {
   readonly log: (line: string) => void
 }
 
-export interface Way {
+interface Way {
   readonly open?: 'phone' | undefined
   /** Where in the place the person was. */
   readonly route?: string | undefined

@@ -75,7 +75,7 @@ export async function fetchOutputs(pass: OutputsPass): Promise<FolderPassResult>
 }
 
 /** Whether a folder's disk takes "A.txt" and "a.txt" for one file. */
-export function ignoresCase(folder: string, platform: NodeJS.Platform): boolean {
+function ignoresCase(folder: string, platform: NodeJS.Platform): boolean {
   if (platform === 'win32') return true
   const name = basename(folder)
   const turned = name.replace(/[a-z]/i, (letter) => (letter < 'a' ? letter.toLowerCase() : letter.toUpperCase()))

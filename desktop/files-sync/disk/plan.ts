@@ -2,8 +2,8 @@ import { isSettled, type PcEntry, type SettledFile } from './scan.ts'
 import type { BaseRow } from './sync-state.ts'
 
 /** So many files gone at once, when they are also so much of the folder, wait for the person's word. */
-export const ASK_DELETES_AT = 10
-export const ASK_DELETES_SHARE = 0.2
+const ASK_DELETES_AT = 10
+const ASK_DELETES_SHARE = 0.2
 
 /** A file as My Cloud has it. */
 type CloudFile = Pick<BaseRow, 'sha256' | 'size'>
@@ -19,7 +19,7 @@ export interface Delete {
   readonly baseSha256: string
   readonly size: number
 }
-export interface NamedRow extends BaseRow {
+interface NamedRow extends BaseRow {
   readonly path: string
 }
 export interface Download extends CloudFile {

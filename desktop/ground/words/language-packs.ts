@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 export const LOCALES_DIR = fileURLToPath(new URL('../../../src/locales', import.meta.url))
 
 /** Languages whose words are those of another pack. */
-export const LOCALE_ALIASES: ReadonlyMap<string, string> = new Map([
+const LOCALE_ALIASES: ReadonlyMap<string, string> = new Map([
   ['pt', 'pt-br'],
   ['zh-hant', 'zh-tw'],
   ['zh-hk', 'zh-tw'],
@@ -58,7 +58,7 @@ export function createLanguagePacks(folder: string) {
 }
 
 /** Finds the pack for a tag such as "pt_PT" or "zh-Hant-TW" by leaving out its last parts one by one. */
-export function resolveLanguage(tag: unknown, codes: ReadonlySet<string>): string | undefined {
+function resolveLanguage(tag: unknown, codes: ReadonlySet<string>): string | undefined {
   if (typeof tag !== 'string') return undefined
   let candidate = tag.trim().toLowerCase().replaceAll('_', '-')
   while (candidate) {

@@ -18,7 +18,7 @@ import { letterTile } from './letter-tile.ts'
 import { launcherName } from './names.ts'
 import { createOwnLaunchers } from './own-launchers.ts'
 
-export interface InstallRequest {
+interface InstallRequest {
   readonly id: string
   readonly name: string
   readonly iconPng?: Uint8Array | undefined
@@ -27,7 +27,7 @@ export interface InstallRequest {
 }
 
 /** An installed app as pages learn of it. */
-export interface ShownApp {
+interface ShownApp {
   readonly id: string
   readonly name: string
   readonly path: string | null

@@ -1,7 +1,7 @@
 import type { Picture } from '../../../platform/pictures.ts'
 import type { OwnLauncher } from '../../../platform/windows.ts'
 
-export type LauncherKind = 'bundle' | 'shortcut' | 'desktop-entry'
+type LauncherKind = 'bundle' | 'shortcut' | 'desktop-entry'
 
 export interface Launcher {
   readonly id: string

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 
 /** The desktop app's own, by which macOS finds it. */
-export const HOST_BUNDLE_ID = 'com.marlzelk.app'
+const HOST_BUNDLE_ID = 'com.marlzelk.app'
 const MOST_LETTERS = 64
 const MOST_BYTES = 180
 const MOST_OF_A_NAME = 99

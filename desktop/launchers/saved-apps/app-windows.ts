@@ -126,4 +126,3 @@ export function createSavedAppWindows({
     window.page.on('failed', show)
   }
 }
-export type SavedAppWindows = ReturnType<typeof createSavedAppWindows>

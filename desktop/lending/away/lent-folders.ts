@@ -42,4 +42,3 @@ export function createLentFolders({
     },
   }
 }
-export type LentFolders = ReturnType<typeof createLentFolders>

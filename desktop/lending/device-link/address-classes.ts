@@ -5,7 +5,7 @@ import { isWithin, tailnetInterfaceAddresses } from '../../places/servers/tailne
 type Interfaces = ReturnType<typeof networkInterfaces>
 
 /** What an address leads to, as seen from this computer. */
-export type AddressClass = 'public' | 'loopback' | 'this-machine' | 'private' | 'link-local' | 'metadata' | 'reserved'
+type AddressClass = 'public' | 'loopback' | 'this-machine' | 'private' | 'link-local' | 'metadata' | 'reserved'
 
 /** Where clouds tell their machines who they are, keys included. */
 const metadata = networks('169.254.169.254/32', '100.100.100.200/32', 'fd00:ec2::254/128')
@@ -42,7 +42,7 @@ export function addressClass(raw: string, own: BlockList): AddressClass {
 }
 
 /** The address that a translated one leads to. */
-export function embeddedIPv4(address: string): string | undefined {
+function embeddedIPv4(address: string): string | undefined {
   if (isIP(address) !== 6) return undefined
   const translated = TRANSLATED.find(({ network }) => isWithin(network, address))
   if (!translated) return undefined

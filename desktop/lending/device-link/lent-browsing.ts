@@ -3,7 +3,7 @@ import type { ComputerSharing } from '../computer-sharing.ts'
 import type { LendingBoxes } from '../shown/boxes.ts'
 
 /** What browsers of My Cloud may use here, as Settings show it. */
-export interface LentBrowsing {
+interface LentBrowsing {
   readonly internet: boolean
   /** Browsers of their own run here. */
   readonly ownBrowsers: boolean

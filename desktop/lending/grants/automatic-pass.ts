@@ -8,7 +8,7 @@ import { isCloudGrant } from './grant.ts'
 import type { Grants } from './grants.ts'
 import type { SignIn } from './standing.ts'
 
-export interface PassNeeds {
+interface PassNeeds {
   readonly grants: Grants
   readonly folders: Folders
   /** The person's home folder. */

@@ -22,7 +22,7 @@ export type FolderLook =
   | { readonly folder: SharedFolder }
   | { readonly refused: 'GONE' | 'NOT_FOLDER' | 'HOME_OR_ROOT' | 'UNREADABLE'; readonly why: string }
 
-export interface AskedFolder {
+interface AskedFolder {
   readonly picked: PickedFolder
   /** The person's. */
   readonly home: string

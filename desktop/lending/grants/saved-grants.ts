@@ -3,7 +3,7 @@ import { type JsonFile, jsonFile, keepOldFile } from '../../ground/json-file.ts'
 import { type Declined, type Grant, readRecord } from './grant.ts'
 
 /** What the file of grants says, with their secrets as they are written there. */
-export interface SavedGrants {
+interface SavedGrants {
   readonly records: ReadonlyMap<string, Grant | Declined>
   /** In a form that is none of ours. They stay as they are, and lend nothing. */
   readonly strange: ReadonlyMap<string, unknown>

@@ -8,7 +8,7 @@ import { type Identity, uuid } from './grant.ts'
 import type { SignIn } from './standing.ts'
 
 /** What a server can take of this computer. An older one refuses what it doesn't know. */
-export const TAKEN = [
+const TAKEN = [
   'lendingDetails',
   'deviceLink',
   'myChromeLink',
@@ -31,7 +31,7 @@ const readSession = cleaner(v.object({ kind: v.literal('session'), id: uuid, len
 const readDescriptor = cleaner(v.object({ environmentId: uuid, capabilities: offers }))
 
 /** Why a server isn't the person's alone, by what it says to this app of its sign-in there; nothing when it is. */
-export function ownServerRefusal(said: unknown): OwnServerRefusal | undefined {
+function ownServerRefusal(said: unknown): OwnServerRefusal | undefined {
   const { team, cloudHome, hosted, own } = marksOf(said)
   if (team) return 'team'
   if (cloudHome === true || hosted === true) return 'cloud'

@@ -38,7 +38,7 @@ export interface LendingProblem {
 }
 
 /** What a summary is made of, as it is now. */
-export interface LendingView {
+interface LendingView {
   readonly places: readonly RemoteEntry[]
   readonly ownClouds: readonly RemoteEntry[]
   record(place: string): Grant | Declined | undefined

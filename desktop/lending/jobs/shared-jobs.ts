@@ -27,7 +27,7 @@ export const protectedPaths = ({ folder }: Pick<Life, 'folder'>, ownFolders: rea
 const END_MS = 1_000
 
 /** What controls this computer's apps and screen. */
-export interface DriverOfScreen {
+interface DriverOfScreen {
   connection(): CuaConnection | undefined
   /** Has the system ask the person for what is missing, where it can. */
   askForPermissions(): void

@@ -32,7 +32,7 @@ export class LendingFailure extends Error {
   }
 }
 
-export interface LendingAsk {
+interface LendingAsk {
   readonly json?: unknown
   readonly secret?: string | undefined
   readonly signal?: AbortSignal

@@ -51,7 +51,7 @@ interface Run {
   isLinked: boolean
 }
 
-export interface LoopNeeds {
+interface LoopNeeds {
   readonly grants: Grants
   readonly servers: Servers
   readonly folders: Folders
@@ -293,7 +293,6 @@ export function createLoops(needs: LoopNeeds) {
     needs.changed()
   }
 }
-export type Loops = ReturnType<typeof createLoops>
 
 /** Also the one that the person's bots moved to. */
 const isOwnServer = ({ own, cloud }: Grant) => own === true || cloud?.accountId.startsWith(OWN_HOME) === true

@@ -24,7 +24,7 @@ const SHOWN_ACTIVITY = 50
 const AT_FIRST = { folders: [], terminal: false, computer: true } as const
 
 /** What a server's switch shows, wherever it stands. */
-export type LendComputerView = { readonly name: string } & (
+type LendComputerView = { readonly name: string } & (
   | { readonly lendable: false; readonly why: OwnRefusal | 'settings' }
   | {
       readonly lendable: true
@@ -36,7 +36,7 @@ export type LendComputerView = { readonly name: string } & (
     }
 )
 
-export interface ServerLendingNeeds {
+interface ServerLendingNeeds {
   readonly sharing: ComputerSharing
   readonly boxes: Pick<LendingBoxes, 'chooseFolder' | 'confirmServerAccess'>
   readonly folders: Pick<Folders, 'check'>

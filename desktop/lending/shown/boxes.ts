@@ -13,7 +13,7 @@ const NAME_MOST = 60
 const FOLDERS_IN_SIGHT = 2
 
 /** What one server is to get. Only what is exactly true is lent. */
-export interface ServerAccess extends Pick<JobGrant, 'folders' | 'terminal'> {
+interface ServerAccess extends Pick<JobGrant, 'folders' | 'terminal'> {
   /** Its apps and screen. */
   readonly computer: boolean
 }

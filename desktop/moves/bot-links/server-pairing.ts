@@ -28,7 +28,7 @@ export const REFUSALS = {
   'tunnel-down': 0,
   refused: REFUSED_MS,
 } as const
-export type Refusal = keyof typeof REFUSALS
+type Refusal = keyof typeof REFUSALS
 
 const readPaired = cleaner(
   v.object({

@@ -26,7 +26,7 @@ const choice = v.object({
   /** Every line that it ever held for this move: such a line is there. */
   linesThere: ids,
 })
-export type Choice = v.InferOutput<typeof choice>
+type Choice = v.InferOutput<typeof choice>
 const read = cleaner(choice)
 export const choiceIn = (move: BotMove): Choice => read(move) ?? {}
 

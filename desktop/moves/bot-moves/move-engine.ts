@@ -49,7 +49,7 @@ export interface MoveSides {
 export type Verdict = 'go' | { readonly wait: number } | { readonly stop: string }
 
 /** A failure of the sides that says more than its words. */
-export interface MoveError extends Error {
+interface MoveError extends Error {
   /** No other try would help: the move stops until the person asks. */
   readonly final?: boolean
   /** At the switch, before the other place had the bot: it is let go of. */

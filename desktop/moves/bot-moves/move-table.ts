@@ -11,7 +11,7 @@ export interface Traveller {
 }
 
 /** One kind of move, as the others have to know it. */
-export interface MoveKind<Name extends string> {
+interface MoveKind<Name extends string> {
   /** The bots on their way by it. Fails while nobody can tell. */
   travellers(): readonly Traveller[]
   /** This computer's server is one of the two ends. */

@@ -117,7 +117,7 @@ export const itemKey = {
   moved: (kind: SendKind, id: string) => `${kind}:${id}`,
 }
 
-export type RowState = 'only-here' | 'on-both' | 'to-update' | 'differs' | 'removed' | 'off'
+type RowState = 'only-here' | 'on-both' | 'to-update' | 'differs' | 'removed' | 'off'
 
 /** What a plan says of one item of this side. */
 export interface PlanRow extends Pick<SendItem, 'key' | 'kind' | 'label' | 'detail' | 'id' | 'bot'> {

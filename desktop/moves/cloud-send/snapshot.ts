@@ -6,7 +6,7 @@ import { NO_COUNTS, type SendCounts } from './send-counts.ts'
 import type { SendRecord } from './send-record.ts'
 
 /** How the Cloud was when somebody last looked. */
-export type CloudSendPlace =
+type CloudSendPlace =
   | 'none'
   | 'asleep'
   | 'unreachable'

@@ -1,11 +1,11 @@
 import { type Clock, type StartWatch, wait } from '../../ground/clock.ts'
 
 /** "waiting": this computer shares the bots with My Cloud, and begins no turn while it doesn't hold the lease. */
-export type Mode = 'off' | 'waiting' | 'running'
+type Mode = 'off' | 'waiting' | 'running'
 /** How far each automation got, in the servers' own words. */
 export type Routines = Readonly<Record<string, unknown>>
 
-export interface Word {
+interface Word {
   readonly state: Mode
   /** The computer that runs the bots instead. */
   readonly computer?: string

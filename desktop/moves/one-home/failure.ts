@@ -23,7 +23,7 @@ export const FAILURE_CODES = [
 ] as const
 export type FailureCode = (typeof FAILURE_CODES)[number]
 
-export interface MoveFailure {
+interface MoveFailure {
   readonly phase: FailurePhase
   readonly code: FailureCode
   /** In a row, this one included. */

@@ -13,7 +13,7 @@ import { leaveWhoWentOn } from './went-on.ts'
 const MINUTE = 60_000
 
 /** What can end a look at the move before any of its steps runs, by what then holds. The first that says so ends it. */
-export interface Guard {
+interface Guard {
   readonly name: string
   ends(move: Move, look: Look): boolean | Promise<boolean>
 }

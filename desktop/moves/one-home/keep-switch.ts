@@ -4,7 +4,7 @@ import type { OneHomeCloud } from './needs.ts'
 import type { OneHome } from './one-home.ts'
 
 /** The switch "Keep this computer's bots on this computer", as pages show it. */
-export interface KeepHereState {
+interface KeepHereState {
   readonly shown: boolean
   readonly on: boolean
   /** The bots live on My Cloud: turned on, it brings them home. */

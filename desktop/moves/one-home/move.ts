@@ -23,7 +23,7 @@ const RESUME_MS = 5 * MINUTE
 const QUEUE_POLL_MS = MINUTE
 
 /** Why the last look held the move back, where only a look finds out. */
-export type Noted = 'waiting_quiet' | 'thaw_failed' | 'frozen_without_move' | 'local_unavailable'
+type Noted = 'waiting_quiet' | 'thaw_failed' | 'frozen_without_move' | 'local_unavailable'
 
 /** What a look at the move goes by. */
 export interface Look {

@@ -8,7 +8,7 @@ export interface LentTo {
 }
 
 /** What the person reads of it before bots move: whether the move changes anything. */
-export interface MoveLending {
+interface MoveLending {
   readonly paused: boolean
   /** My Cloud can work in every folder of these bots already. */
   readonly folderLent: boolean

@@ -20,7 +20,7 @@ export function externalWebUrl(rawUrl: unknown): string {
  * A draft goes to one person: no copies, no attachment. Mail programs know no fragment, and some look for fields inside
  * a text too, so the signs that would begin one there are escaped.
  */
-export function emailDraftUrl(rawUrl: string): string {
+function emailDraftUrl(rawUrl: string): string {
   const url = URL.parse(rawUrl.replaceAll('#', '%23')) ?? refuse('That email link is invalid')
   const address = decoded(url.pathname, 'That email link is invalid')
   if (url.protocol !== 'mailto:') refuse('Only email links can be drafted')
@@ -33,7 +33,7 @@ export function emailDraftUrl(rawUrl: string): string {
 }
 
 /** The note app's links can also run commands and write notes. Only opening one in a vault gets through. */
-export function obsidianNoteUrl(rawUrl: string): string {
+function obsidianNoteUrl(rawUrl: string): string {
   const invalid = 'That Obsidian link is invalid'
   // Looked for in the raw text: parsing would drop them.
   if (CONTROL.test(rawUrl)) refuse(invalid)

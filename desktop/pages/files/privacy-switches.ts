@@ -10,12 +10,12 @@ const isOff = (value: string | undefined) => ['0', 'false', 'off', 'no'].include
 const isOn = (value: string | undefined) => ['1', 'true', 'on', 'yes'].includes(word(value))
 
 /** The computer's owner wants nothing sent about the person, whatever the settings say. */
-export const offTheGridForced = (env: Environment = process.env) => isOn(env.KIV_OFF_THE_GRID)
+const offTheGridForced = (env: Environment = process.env) => isOn(env.KIV_OFF_THE_GRID)
 
 export const usageDataForced = (env: Environment = process.env) =>
   isOff(env.KIV_TELEMETRY) || (word(env.DO_NOT_TRACK) !== '' && !isOff(env.DO_NOT_TRACK))
 
-export const dailyCheckinForced = (env: Environment = process.env) => isOff(env.KIV_DAILY_CHECKIN)
+const dailyCheckinForced = (env: Environment = process.env) => isOff(env.KIV_DAILY_CHECKIN)
 
 /** Runs that tell the makers nothing, whatever the person chose. */
 export const isSilenced = ({ packaged, env }: { packaged: boolean; env: Environment }) =>

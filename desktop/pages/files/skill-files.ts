@@ -19,7 +19,7 @@ export interface FolderEntry {
 }
 
 type PathProblem = 'name' | 'hidden' | 'generated' | 'deep'
-export type SkippedSkillFileReason = PathProblem | 'link' | 'submodule' | 'large' | 'duplicate' | 'full'
+type SkippedSkillFileReason = PathProblem | 'link' | 'submodule' | 'large' | 'duplicate' | 'full'
 
 export interface SkippedSkillFile {
   /** A folder's ends with "/". */
@@ -34,7 +34,7 @@ const WINDOWS_DEVICE = /^(?:con|prn|aux|nul|(?:com|lpt)[0-9¹²³])(?:\.|$)/i
 const NAME_BYTES = 255
 
 /** Tells whether one path segment can't name a file on every system. */
-export function unsafeFileNameProblem(part: string): 'name' | null {
+function unsafeFileNameProblem(part: string): 'name' | null {
   const unsafe =
     part === '' ||
     /[. ]$/.test(part) ||

@@ -2,7 +2,7 @@ import type { Sender } from '../../../platform/hub.ts'
 import type { Page } from '../../../platform/pages.ts'
 import type { PermissionRequest } from '../../../platform/profiles.ts'
 
-export const ALLOWED_APP_PERMISSIONS = ['notifications', 'clipboard-read', 'clipboard-sanitized-write', 'fullscreen']
+const ALLOWED_APP_PERMISSIONS = ['notifications', 'clipboard-read', 'clipboard-sanitized-write', 'fullscreen']
 
 type Origin = string | null | undefined
 
@@ -42,7 +42,7 @@ function webOrigin(value: unknown): string | undefined {
 const onlyMicrophone = ({ mediaTypes }: Asked) => mediaTypes?.every((type) => type === 'audio') ?? false
 
 /** What this computer's own page may have. */
-export function appPermissionAllowed(request: Asked, rendererOrigin: Origin): boolean {
+function appPermissionAllowed(request: Asked, rendererOrigin: Origin): boolean {
   if (!matches(request.url, rendererOrigin)) return false
   return request.name === 'media' ? onlyMicrophone(request) : ALLOWED_APP_PERMISSIONS.includes(request.name)
 }
@@ -54,7 +54,7 @@ const mainFrameMicrophone = (request: Asked, trusted: Origin) =>
   request.mediaTypes?.length !== 0 &&
   appPermissionAllowed(request, trusted)
 
-export const remoteClipboardWriteAllowed = (request: Asked, trusted: Origin) =>
+const remoteClipboardWriteAllowed = (request: Asked, trusted: Origin) =>
   request.name === 'clipboard-sanitized-write' && request.isMainFrame && matches(request.url, trusted)
 
 const notifiesAs = (request: Asked, trusted: Origin) =>

@@ -13,7 +13,7 @@ import { ControlPlaneError } from './control-plane-error.ts'
 import type { ControlPlaneUser } from './forms.ts'
 import type { Retries } from './retries.ts'
 
-export interface SignIn {
+interface SignIn {
   readonly accountToken: string
   readonly user: ControlPlaneUser
 }

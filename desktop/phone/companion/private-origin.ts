@@ -10,7 +10,7 @@ import { isOurs } from '../../ground/temporary-folder.ts'
  * Where the companion answers to this app's own programs alone. What comes by the secure address reaches it here, and never at
  * the port for the network at home.
  */
-export interface PrivateOrigin {
+interface PrivateOrigin {
   readonly socketPath: string
   /** Holds the socket, and nobody else may look into it. Windows has no need of one. */
   readonly folder: string | undefined

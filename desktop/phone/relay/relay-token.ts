@@ -10,10 +10,10 @@ const DAY_MS = 24 * HOUR_MS
 const BACKOFF_MS = [1, 2, 4, 8, 16, 32, 60].map((minutes) => minutes * MINUTE_MS)
 
 /** Why there is no new token. */
-export type RelayTokenProblem = 'unavailable' | 'sign_in' | 'busy' | 'unreachable' | 'failed'
+type RelayTokenProblem = 'unavailable' | 'sign_in' | 'busy' | 'unreachable' | 'failed'
 
 /** What pages may know of it. With "ready", a problem is one of the next token alone. */
-export interface RelayTokenStatus {
+interface RelayTokenStatus {
   readonly state: 'off' | 'fetching' | 'ready' | 'waiting' | 'failed'
   readonly code?: RelayTokenProblem
 }

@@ -21,7 +21,7 @@ export interface TransportKey {
 const form = cleaner(v.object({ version: v.literal(1), privateKey: v.string(), publicKey: v.string() }))
 
 /** Nothing for a key that a broken write or a hand has damaged, since no phone could be reached with it. */
-export function validKey(given: unknown): TransportKey | undefined {
+function validKey(given: unknown): TransportKey | undefined {
   const key = form(given)
   const secret = Buffer.from(key?.privateKey ?? '', 'base64url')
   if (!key || secret.length !== KEY_BYTES || secret.toString('base64url') !== key.privateKey) return undefined

@@ -12,7 +12,7 @@ const SILENCE_MS = 30_000
 /** Who keeps a connection for the next request would find it closed just then. */
 const IDLE_MS = 120_000
 
-export interface Gateway {
+interface Gateway {
   /** From now on nothing gets through, and what is under way is cut off. */
   refuse(): void
   /** Settles once others can have the port. */

@@ -26,7 +26,7 @@ export interface ManagedTunnelState {
   readonly retryInMs?: number
 }
 
-export interface Served {
+interface Served {
   readonly endpoint: string
   /** The connector's. */
   readonly token: string

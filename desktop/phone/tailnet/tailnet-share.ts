@@ -11,7 +11,7 @@ import { createTailscaleServe, type Front, type Served } from './tailscale-serve
 const ANSWER_MS = 5_000
 
 /** How this computer is open to the person's others. */
-export interface TailnetShareState {
+interface TailnetShareState {
   /** The person wants it, and nobody forbids it. */
   readonly on: boolean
   /** What the others open. Nothing while nothing answers there. */

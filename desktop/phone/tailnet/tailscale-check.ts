@@ -29,7 +29,7 @@ export type TailscaleProblem =
   | 'magicdns'
   | 'custom-name'
 
-export interface TailscaleReady {
+interface TailscaleReady {
   readonly state: 'ready'
   readonly name: string
   readonly addresses: readonly string[]
@@ -77,7 +77,7 @@ export async function checkTailscale({
   return status.state === 'ready' ? { ...status, cli: said.tool } : status
 }
 
-export function readTailscaleStatus(
+function readTailscaleStatus(
   stdout: string,
   stderr = '',
   { allowCustomDomain = false }: Naming = {},
@@ -105,7 +105,7 @@ export async function magicDnsName(
   }
 }
 
-export interface TailscalePeers {
+interface TailscalePeers {
   readonly tailnet: TailscaleTailnetInfo | null
   readonly peers: readonly TailscalePeer[]
   readonly cli: string | null

@@ -7,9 +7,9 @@ import { isNodeName, plainHost, tailnetAddresses, tailnetSuffix } from '../../pl
 /** Where `tailscale serve` may answer with https, the best first. */
 export const DEFAULT_HTTPS_SERVE_PORTS: readonly number[] = Object.freeze([443, 8443, 10_000])
 
-export type TailscaleState = 'ready' | 'signed-out' | 'not-running' | 'needs-approval'
+type TailscaleState = 'ready' | 'signed-out' | 'not-running' | 'needs-approval'
 
-export interface TailscaleStatusJson {
+interface TailscaleStatusJson {
   readonly state: TailscaleState
   /** This computer's on its tailnet. */
   readonly name: string | null
@@ -34,7 +34,7 @@ export interface TailscalePeer {
   readonly active: boolean
 }
 
-export interface TailscaleNetworkJson extends TailscaleStatusJson {
+interface TailscaleNetworkJson extends TailscaleStatusJson {
   readonly tailnet: TailscaleTailnetInfo
   readonly peers: readonly TailscalePeer[]
 }
@@ -156,7 +156,7 @@ export function isServed(output: string, port: number): boolean | undefined {
 }
 
 /** What the person serves themselves is never replaced on a guess. */
-export const servePortTaken = (output: string, port = 443) => isServed(output, port) ?? true
+const servePortTaken = (output: string, port = 443) => isServed(output, port) ?? true
 
 export const pickAvailableServePort = (output: string, ports = DEFAULT_HTTPS_SERVE_PORTS): number | undefined =>
   ports.find((port) => Number.isInteger(port) && port > 0 && port < 65_536 && !servePortTaken(output, port))

@@ -7,7 +7,7 @@ const ANSWER_MS = 5_000
 const MOST_OUTPUT = 16 * 1024 ** 2
 
 /** Where Tailscale's command-line tool can be. The macOS app's own program isn't among them: running that opens the app. */
-export const TAILSCALE_CLI_PATHS: readonly string[] = Object.freeze([
+const TAILSCALE_CLI_PATHS: readonly string[] = Object.freeze([
   '/opt/homebrew/bin/tailscale',
   '/usr/local/bin/tailscale',
   '/usr/bin/tailscale',

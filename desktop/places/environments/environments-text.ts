@@ -18,7 +18,7 @@ import {
 
 export const noEnvironments: EnvironmentsState = { environments: [], activeId: LOCAL_ID }
 
-export interface Reading {
+interface Reading {
   readonly state: EnvironmentsState
   /** False when the text holds a place, or a part of one, that was not understood, or may hold some. */
   readonly whole: boolean

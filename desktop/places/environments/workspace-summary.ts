@@ -6,7 +6,7 @@ import {
 } from '../../ground/saved-places/environments.ts'
 
 /** All that a page may learn of the places: the one it is shown at. Its words are the same in every language. */
-export type WorkspaceSummary =
+type WorkspaceSummary =
   | { readonly local: true; readonly name: string; readonly localPath?: string; readonly missing?: boolean }
   | {
       readonly local: false

@@ -11,7 +11,7 @@ export const otherHome = (asking: BotHome): BotHome => (asking === 'cloud' ? 'co
 export type OtherState = 'loading' | 'ready' | 'asleep' | 'waking' | 'offline' | 'signin'
 
 /** What the button for a new bot shows of the other place. */
-export interface NewBotChoice {
+interface NewBotChoice {
   readonly home: BotHome
   readonly state: OtherState
   readonly ais: readonly ReadyAi[] | null

@@ -9,7 +9,7 @@ import type { PlaceLink, TogetherFacts } from './together-facts.ts'
 import type { TogetherSwitch } from './together-switch.ts'
 
 /** What a page is told of the bots that live elsewhere. */
-export interface PlacesTogetherState {
+interface PlacesTogetherState {
   readonly v: 1
   /** There is a My Cloud, and a workspace here that joins it. */
   readonly available: boolean
@@ -38,7 +38,7 @@ interface OtherPlace {
 }
 
 /** A place of the person's own, in the list on this computer's page. */
-export interface OwnPlace extends Omit<OwnServer, 'key' | 'kind' | 'name' | 'environmentId' | 'state'> {
+interface OwnPlace extends Omit<OwnServer, 'key' | 'kind' | 'name' | 'environmentId' | 'state'> {
   readonly key: PlaceKey
   readonly kind: 'this-computer' | 'my-cloud' | OwnServer['kind']
   /** The page has names of its own for this computer and My Cloud. */

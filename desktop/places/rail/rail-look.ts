@@ -31,7 +31,7 @@ const look = v.object({
   ),
 })
 /** A skin, and what a theme painted over it. */
-export type RailLook = v.InferOutput<typeof look>
+type RailLook = v.InferOutput<typeof look>
 
 /** Any server's page may tell a look: one bad entry refuses the whole of it. */
 export const readLook = cleaner(look)

@@ -9,7 +9,7 @@ const PAIRING_PAGE = /^\/(?:pair\/?)?$/
 
 export type ServerInputProblem = PairingCodeProblem | 'empty' | 'codeOnly' | 'publicHttp' | 'phoneLink' | 'notAnAddress'
 
-export type ServerInput =
+type ServerInput =
   | {
       /** Origins, in the order to try them. */
       readonly candidates: readonly string[]

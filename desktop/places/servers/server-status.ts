@@ -23,7 +23,7 @@ export interface SavedServer {
 type ServerState = 'checking' | 'connected' | 'reconnecting' | 'cantReach' | 'signedOut' | 'insecure'
 
 /** How a saved server is, for the page and the rail. */
-export interface SavedServerStatus {
+interface SavedServerStatus {
   readonly id: string
   readonly state: ServerState
   /** When that began, as the time of day. For one that fails, when it began to. */
@@ -165,7 +165,7 @@ function statusOf({ server, ...row }: Row, appVersion: string): SavedServerStatu
 }
 
 /** Twice as long after each failure, and never quite the same: many apps may wait for one server. */
-export function reconnectDelay(failedBefore: number, random: () => number): number {
+function reconnectDelay(failedBefore: number, random: () => number): number {
   const half = Math.min(LONGEST_MS, FIRST_MS * 2 ** failedBefore) / 2
   return Math.round(half + half * random())
 }

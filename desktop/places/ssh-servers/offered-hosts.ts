@@ -17,7 +17,7 @@ export type RunFile = (
 export const runFile: RunFile = promisify(startFile)
 
 /** A machine that the person's own configuration names. */
-export interface OfferedHost extends SshDestination {
+interface OfferedHost extends SshDestination {
   readonly name: string
 }
 

@@ -186,4 +186,3 @@ export function createSshLaunch({
     return window.alive() && activeId() === id && /^(data:|$)/.test(window.page.url())
   }
 }
-export type SshLaunch = ReturnType<typeof createSshLaunch>

@@ -7,7 +7,7 @@ import { runSteps } from '../../ground/steps.ts'
 export const PAGE_SETTLE_MS = 30_000
 
 /** The place clicked last, while it opens. */
-export interface SwitchTarget {
+interface SwitchTarget {
   readonly id: string
   /** My Cloud is being woken for it. */
   readonly waking?: true

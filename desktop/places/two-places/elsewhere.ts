@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { oneLine } from '../../ground/saved-places/cleaning.ts'
 
-export type PlaceKind = 'computer' | 'cloud' | 'server' | 'team'
+type PlaceKind = 'computer' | 'cloud' | 'server' | 'team'
 
 /** What a place hears of another one: a name, and which bots it has. Never an address, a key or an id. */
 export interface ElsewherePlace {

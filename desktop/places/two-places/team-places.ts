@@ -23,7 +23,7 @@ const remembered = cleaner(
   v.object({ v: v.literal(1), teams: fittingEntries(v.object({ name: v.string(), bots: names }), isTeam) }),
 )
 
-export interface Team {
+interface Team {
   readonly id: string
   readonly name: string
   readonly origin?: string | undefined

@@ -216,4 +216,3 @@ export function createTwoPlaces({
     }
   }
 }
-export type TwoPlaces = ReturnType<typeof createTwoPlaces>

@@ -148,7 +148,6 @@ export function createUpdateAll({
     else rows.fail(key, version ? { why: 'mismatch', version } : { why: 'unreachable' })
   }
 }
-export type UpdateAll = ReturnType<typeof createUpdateAll>
 
 /** This computer, among the machines whose engines are updated. */
 export const HERE = 'here'

@@ -37,8 +37,6 @@ interface LoginItem {
   whenChosen(run: () => void): void
 }
 
-export type AlwaysOnHome = ReturnType<typeof createAlwaysOnHome>
-
 /**
  * Makes a spare computer the bots' home all day: it starts the app at login and stays awake on mains power. Whoever else
  * gives up in time, or ends with the last window, asks `on`.

@@ -11,7 +11,7 @@ export interface BannerPlace {
   readonly open: () => Promise<unknown>
 }
 /** A bot's conversation, as its own place knows it. */
-export interface Conversation {
+interface Conversation {
   readonly botId: string
   readonly threadId: string
 }

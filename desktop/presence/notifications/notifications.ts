@@ -38,7 +38,7 @@ export interface Asker {
   readonly origin: string
 }
 
-export interface NotesStatus {
+interface NotesStatus {
   readonly state: NotesState
   /** Whether the system's settings for them can be opened. */
   readonly settings: boolean

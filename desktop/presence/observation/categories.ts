@@ -2,7 +2,7 @@
  * What a program is for, in the learning service's own words, and the programs by the names that the system has for them.
  * No name stands twice.
  */
-export const PROGRAMS = {
+const PROGRAMS = {
   email: [
     'outlook',
     'olk',

@@ -8,7 +8,7 @@ const ANSWER_MS = 30_000
 const LONGEST_REASON = 120
 
 /** What became of a window that was offered: it "stays" where it can be offered again. */
-export type Offered =
+type Offered =
   { readonly outcome: 'taken' } | { readonly outcome: 'stays' | 'unwanted' | 'refused'; readonly message: string }
 
 /** The person's learning service, which this computer's own server passes things on to. Nobody else is told anything. */

@@ -12,7 +12,7 @@ const IDLE_AFTER_S = 60
 const MAX_QUEUE = 6
 
 /** How it stands, for this computer's own page. */
-export interface ObservationView extends Pick<ObservationState, 'enabled' | 'paused' | 'lastSentAt' | 'lastError'> {
+interface ObservationView extends Pick<ObservationState, 'enabled' | 'paused' | 'lastSentAt' | 'lastError'> {
   /** Whether there is a server of this computer's own to tell. */
   readonly available: boolean
   readonly systemPaused: boolean

@@ -65,4 +65,3 @@ export function createLaunchRecord({ times, launchId, appVersion, hidden, send, 
     end,
   }
 }
-export type LaunchRecord = ReturnType<typeof createLaunchRecord>

@@ -7,7 +7,7 @@ export const LAUNCH_STAGES = [
   'page_load_failed',
   'page_crashed',
 ] as const
-export type LaunchStageName = (typeof LAUNCH_STAGES)[number]
+type LaunchStageName = (typeof LAUNCH_STAGES)[number]
 
 export interface LaunchStage {
   readonly name: LaunchStageName

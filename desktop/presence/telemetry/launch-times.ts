@@ -1,7 +1,7 @@
 import type { LaunchWork } from './launch-work.ts'
 
 /** The steps of a start, in the order in which a usual one reaches them. */
-export type LaunchMark =
+type LaunchMark =
   | 'codeStart'
   | 'mainImported'
   | 'ready'
@@ -17,7 +17,7 @@ export type LaunchMark =
   | 'windowNavigated'
   | 'windowShown'
 /** Steps that the start waits for. */
-export type LaunchSpan = 'keychain' | 'lease'
+type LaunchSpan = 'keychain' | 'lease'
 
 interface Needs {
   /** Milliseconds since the process began. */

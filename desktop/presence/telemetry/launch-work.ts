@@ -17,7 +17,7 @@ const HOSTED = new URL(CLOUD_ORIGIN).hostname
 type HostKind = 'accounts' | 'cloud' | 'updates' | 'other'
 
 /** What a launch has paid for outside of this app's own code. */
-export interface LaunchWorkCounts {
+interface LaunchWorkCounts {
   readonly children: readonly { readonly name: string; readonly ms: number }[]
   readonly net: Readonly<Partial<Record<HostKind, { readonly n: number; readonly ms: number }>>>
 }

@@ -5,7 +5,7 @@ import { readJson, type Sending } from '../../ground/requests.ts'
 import { readFrames } from './event-frames.ts'
 import { createReplyTracker, type TalkUpdate } from './reply-tracker.ts'
 
-export const QUICK_ASKS_TITLE = 'Quick asks'
+const QUICK_ASKS_TITLE = 'Quick asks'
 /** A list of bots can name years of conversations. */
 const LIST_MAX_BYTES = 64 * 2 ** 20
 /** A bot may think for as long without a word. Whoever asked gives up before. */

@@ -1,7 +1,7 @@
 import { type SpeechEnd, type SpeechSink, type SpeechTarget, sinkFor } from './speech-target.ts'
 import { createSpeechTranscript, type SpeechLine } from './speech-transcript.ts'
 
-export const RELEASE_MODIFIERS = ['control', 'option', 'shift', 'command'] as const
+const RELEASE_MODIFIERS = ['control', 'option', 'shift', 'command'] as const
 export type ReleaseModifier = (typeof RELEASE_MODIFIERS)[number]
 
 const ENDPOINT = { leastMs: 250, mostMs: 5_000 }
@@ -21,7 +21,7 @@ export interface HelperEvents {
 }
 
 /** A program that runs the system's recogniser for one session. */
-export interface SpeechHelper {
+interface SpeechHelper {
   /** At once. Nobody waits for what it heard. */
   stop(): void
   /** It says what it heard, and ends. */

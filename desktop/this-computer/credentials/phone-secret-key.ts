@@ -18,7 +18,7 @@ const form = v.object({
   privateKey: v.object({ kty: v.string(), crv: v.string(), x: v.string(), y: v.string(), d: v.string() }),
 })
 /** Phones seal secrets, such as a provider's key, to the public half. This computer's server alone has the other one. */
-export type PhoneSecretKey = v.InferOutput<typeof form>
+type PhoneSecretKey = v.InferOutput<typeof form>
 const clean = cleaner(form)
 
 /** Everything else about a key follows from its secret number. */

@@ -2,7 +2,7 @@
 export type CredentialDocument = Record<string, unknown>
 
 /** Gets a copy of its own, which it may change, and gives the document that should follow. */
-export type Derive = (document: CredentialDocument) => CredentialDocument | Promise<CredentialDocument>
+type Derive = (document: CredentialDocument) => CredentialDocument | Promise<CredentialDocument>
 
 /**
  * One change. `afterPersist` runs once the new document lies on the disk, and the change counts only when it succeeds;

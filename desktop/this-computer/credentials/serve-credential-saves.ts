@@ -9,7 +9,7 @@ interface PhoneAnswer {
   readonly body: unknown
 }
 /** Never fails. */
-export type PhoneSaver = (patch: unknown) => Promise<PhoneAnswer>
+type PhoneSaver = (patch: unknown) => Promise<PhoneAnswer>
 
 /** Takes keys from this computer's Settings. Answers what takes them from paired phones. */
 export function serveCredentialSaves({

@@ -134,7 +134,7 @@ function ownedLease(
   })
 }
 
-export interface DataDirLeaseHolder extends Partial<Pick<DataDirLeaseRecord, 'pid' | 'host' | 'createdAt'>> {
+interface DataDirLeaseHolder extends Partial<Pick<DataDirLeaseRecord, 'pid' | 'host' | 'createdAt'>> {
   readonly state: 'none' | 'invalid' | 'alive' | 'dead' | 'other-machine'
   readonly path: string
 }

@@ -1,6 +1,6 @@
 import { type Machine, thisMachine } from './machine.ts'
 
-export type Signal = 'ESRCH' | 'EPERM' | 'EIO' | undefined
+type Signal = 'ESRCH' | 'EPERM' | 'EIO' | undefined
 
 /** For tests: a machine of any system, with its own identity, on which process 42 has written a record. */
 export function madeUpMachine(

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 
-export const BOOT_PROBE_FAST_INTERVAL_MS = 25
-export const BOOT_PROBE_FAST_WINDOW_MS = 5_000
-export const BOOT_PROBE_INTERVAL_MS = 500
+const BOOT_PROBE_FAST_INTERVAL_MS = 25
+const BOOT_PROBE_FAST_WINDOW_MS = 5_000
+const BOOT_PROBE_INTERVAL_MS = 500
 export const SERVER_BOOT_TIMEOUT_MS = 60_000
 /** A server that says it listens is at work, perhaps on old data: it gets this much longer. */
 export const SERVER_LISTENING_GRACE_MS = 180_000

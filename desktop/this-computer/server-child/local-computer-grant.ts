@@ -1,8 +1,8 @@
 import type { Child } from '../../../platform/children.ts'
 
-export const LOCAL_COMPUTER_GRANT = 'marlzelk:local-computer'
+const LOCAL_COMPUTER_GRANT = 'marlzelk:local-computer'
 
-export function localComputerGrantMessage(connection: unknown) {
+function localComputerGrantMessage(connection: unknown) {
   const isRecord = typeof connection === 'object' && !Array.isArray(connection)
   return { type: LOCAL_COMPUTER_GRANT, connection: isRecord ? connection : null }
 }

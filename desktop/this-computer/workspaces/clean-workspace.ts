@@ -9,9 +9,9 @@ import { readFreezeMarker, readLanguage } from './own-copy-files.ts'
 import { guardOwnCopy } from './real-copy.ts'
 
 /** The longest that a click on a workspace waits while this computer's own copy is held. */
-export const HOLD_WAIT_MS = 15_000
+const HOLD_WAIT_MS = 15_000
 /** Between the asks while another switch is under way: short enough for a click. */
-export const BUSY_WAITS_MS = [500, 1_000, 2_000, 4_000] as const
+const BUSY_WAITS_MS = [500, 1_000, 2_000, 4_000] as const
 
 const HELD = "not opened (this computer's own copy is held: its freeze is being lifted, or it is being forgotten)"
 

@@ -9,7 +9,7 @@ const QUIET_HINT = 'met-chief-v1'
 const NO_MOVE_POPUP = 'wyndle-move-2026-11'
 
 /** The settings of a new workspace. A set-up for new users would look as if the person's bots were lost. */
-export const cleanWorkspaceConfig = (language?: string, at = new Date()) => ({
+const cleanWorkspaceConfig = (language?: string, at = new Date()) => ({
   ...(language && { language }),
   onboarding: {
     completedAt: at.toISOString(),

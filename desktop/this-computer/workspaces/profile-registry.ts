@@ -12,14 +12,14 @@ const PROFILE_NAME_LIMIT = 40
 /** This computer's own counted. A file edited by hand may list more. */
 export const MAX_PROFILES = 20
 
-export interface ProfileEntry {
+interface ProfileEntry {
   /** Its folder's name, for life. */
   readonly id: string
   readonly name: string | null
   readonly color: CloudSwatch | null
   readonly createdAt: number
 }
-export type ProfileRefusal = 'name' | 'taken' | 'full' | 'gone'
+type ProfileRefusal = 'name' | 'taken' | 'full' | 'gone'
 type Refused<Error extends ProfileRefusal> = { readonly ok: false; readonly error: Error }
 
 export type ProfileRegistry = ReturnType<typeof createProfileRegistry>

@@ -12,7 +12,7 @@ const PNG_SIGNATURE = Buffer.from([137, 80, 78, 71, 13, 10, 26, 10])
 /** No phone's screen makes a smaller picture. */
 const LEAST_CAPTURE = 1024
 
-export type AndroidStatus =
+type AndroidStatus =
   | { readonly available: true; readonly adbPath: string; readonly devices: readonly AndroidDevice[] }
   | { readonly available: false; readonly reasonCode: 'adb-unavailable'; readonly devices: readonly [] }
   | {

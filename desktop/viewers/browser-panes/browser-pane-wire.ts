@@ -11,7 +11,7 @@ import { isPaneMessage } from './pane-message.ts'
 export const PANE_TABS_PER_BROWSER = 8
 
 /** Where a browser keeps its cookies: on the disk, or in memory alone. */
-export const PANE_PARTITION = /^(?:persist:kiv-pane-[0-9a-f]{24}|kiv-pane-[0-9a-f]{24}-[0-9a-f]{8})$/
+const PANE_PARTITION = /^(?:persist:kiv-pane-[0-9a-f]{24}|kiv-pane-[0-9a-f]{24}-[0-9a-f]{8})$/
 
 const text = (most: number) =>
   v.pipe(

@@ -7,7 +7,7 @@ import { loadInPane, REPLACED } from './load-in-pane.ts'
 import { sameDesktopViewerOrigin } from './viewer-address.ts'
 import { desktopWorkspaceIdentity, desktopWorkspaceUrl } from './workspace-address.ts'
 
-export const MAX_WORKSPACE_VIEWS = 2
+const MAX_WORKSPACE_VIEWS = 2
 
 /** What the page hears of a pane: never where its desktop is. */
 interface PaneState {
@@ -29,7 +29,7 @@ interface Pane {
   final?: PaneState
 }
 
-export function desktopWorkspaceContextId(value: unknown): string {
+function desktopWorkspaceContextId(value: unknown): string {
   if (typeof value !== 'string' || !/^[\w:-]{1,120}$/.test(value))
     throw new Error('The desktop workspace context is invalid')
   return value

@@ -1,5 +1,5 @@
 /** A key event as far as a chord shows in it. */
-export interface KeyPress {
+interface KeyPress {
   readonly key: string
   readonly code: string
   readonly ctrlKey: boolean

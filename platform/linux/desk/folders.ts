@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { endGroup } from '../processes.ts'
 
-export interface Entry {
+interface Entry {
   readonly name: string
   readonly folder: boolean
 }

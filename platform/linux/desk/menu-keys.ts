@@ -54,7 +54,7 @@ const names: Readonly<Record<number, string>> = {
 }
 
 /** From the symbols that X has for a key, for each layout and with Shift. */
-export function keyOf(symbols: readonly number[]): MenuKey | undefined {
+function keyOf(symbols: readonly number[]): MenuKey | undefined {
   const name = names[symbols[0] ?? 0]
   if (name) return name
   const typed = new Set(symbols.map((symbol) => letterOf(symbol).toLowerCase()).filter(Boolean))

@@ -8,7 +8,7 @@ import type { LinuxWindows } from '../windows/windows.ts'
 import { background, blankPage, type Markup } from './look.ts'
 
 /** A window of the layer's own that asks the person something: no page of the app can see or touch it. */
-export interface Sheet {
+interface Sheet {
   readonly window: AppWindow
   send(channel: string, ...values: unknown[]): void
   hear(channel: string, run: (...values: unknown[]) => void): Off
@@ -133,7 +133,7 @@ const frame = { width: 12, height: 36 }
 const middle = (box: Box) => ({ x: box.x + box.width / 2, y: box.y + box.height / 2 })
 
 /** A box of this size in the middle of another, moved and shrunk as far as the screen's free area asks. */
-export function centred(size: Size, around: Box, free: Box): Box {
+function centred(size: Size, around: Box, free: Box): Box {
   const width = Math.min(size.width, free.width)
   const height = Math.min(size.height, free.height)
   const { x, y } = middle(around)

@@ -44,4 +44,3 @@ export function standingWindow({ X, atoms, property }: Display) {
     },
   }
 }
-export type StandingWindow = ReturnType<typeof standingWindow>

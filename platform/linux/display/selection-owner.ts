@@ -2,7 +2,7 @@ import x11, { type XEvent } from 'x11'
 import type { Display } from './display.ts'
 
 /** One form in which the data is offered, by the target atoms that ask for it. */
-export interface Form {
+interface Form {
   readonly targets: readonly number[]
   readonly bytes: Buffer
 }

@@ -35,7 +35,7 @@ const releaseForm = v.object({
     }),
   ),
 })
-export type Release = v.InferOutput<typeof releaseForm>
+type Release = v.InferOutput<typeof releaseForm>
 export type ReleaseFile = Release['files'][number]
 
 /** The newest release, as its makers signed it. */

@@ -17,7 +17,7 @@ const REACH = {
 }
 
 /** How a place is, in words. */
-export function stateOf(place, switching) {
+function stateOf(place, switching) {
   const { active, progress, waiting, attention, ended, offline, reach, update, pairs, ownNetwork, settling, signIn } =
     place
   const opening = switching?.id === place.id && (switching.waking ? 'waking up' : 'opening')

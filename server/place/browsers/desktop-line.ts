@@ -51,4 +51,3 @@ export function createDesktopLine({
     },
   }
 }
-export type DesktopLine = ReturnType<typeof createDesktopLine>

@@ -2,7 +2,7 @@ import { isRecord } from '../../../ground/forms.ts'
 import { reasonOf } from '../../../ground/steps.ts'
 
 /** At some 50 ms each, so many stay well within the time that a lent call has. */
-export const MAX_PACED_CHARACTERS = 300
+const MAX_PACED_CHARACTERS = 300
 /** From this version on, the driver leaves time between the letters itself. */
 const PACES_ITSELF = [0, 35, 0]
 /** What a model can leave at the end of a text. */
@@ -19,14 +19,14 @@ const LEAKED_TAGS = new Set([
   'antml:function_calls',
 ])
 
-export interface DriverAnswer {
+interface DriverAnswer {
   readonly content?: readonly unknown[]
   readonly structuredContent?: Readonly<Record<string, unknown>>
   readonly isError?: boolean
   readonly [field: string]: unknown
 }
 type Arguments = Readonly<Record<string, unknown>>
-export type CallDriver = (name: string, asked: Arguments) => Promise<unknown>
+type CallDriver = (name: string, asked: Arguments) => Promise<unknown>
 
 const inDesktopScope = ({ scope, pid, window_id: window }: Arguments) =>
   scope === 'desktop' && pid === undefined && window === undefined

@@ -9,7 +9,7 @@ const refusalForm = v.object({ error: lenient(v.string()), code: lenient(v.strin
 const checkFailedText = (detail: string) =>
   `Marlzelk on this computer could not check whether its screen is free (${detail}), so this call was not performed. This is not a person using the computer. Try again in a few seconds; if it keeps happening, tell the person to quit and reopen Marlzelk on that computer.`
 
-export interface ScreenLease {
+interface ScreenLease {
   /** Keeps holding it; fails once it can't be held. */
   renew(): Promise<void>
   release(): Promise<void>

@@ -1,7 +1,7 @@
 import { type Clock, realClock } from '../../../ground/clock.ts'
 
 /** Nobody touched the computer for so long: the person has stepped away. */
-export const PERSON_AWAY_SECONDS = 30
+const PERSON_AWAY_SECONDS = 30
 
 /** These only look, or steer what the bot has of its own. */
 const READING_TOOLS = new Set([

@@ -6,7 +6,7 @@ const ON_UBUNTU = 'Sign out and choose Ubuntu on Xorg to use This computer.'
 const ELSEWHERE =
   'Sign out and choose an Xorg session if your sign-in screen offers one; on a desktop without one, such as Fedora, use a cloud desktop instead.'
 
-export interface Unsupported extends Why {
+interface Unsupported extends Why {
   readonly compositor?: 'hyprland'
 }
 

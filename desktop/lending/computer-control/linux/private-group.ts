@@ -25,7 +25,7 @@ export function thisPerson(): Person {
 }
 
 /** Asks the system for its accounts and groups. A directory service can take its time. */
-export const getent: LookUp = (...asked) =>
+const getent: LookUp = (...asked) =>
   new Promise((done) => {
     const options = {
       env: { LANG: 'C', LC_ALL: 'C' },

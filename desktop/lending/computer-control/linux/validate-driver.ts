@@ -24,7 +24,7 @@ export const refuse = (
   details?: Readonly<Record<string, unknown>>,
 ): Refusal => ({ status: 'unavailable', ...why(reason, named), ...details })
 
-export interface Checking {
+interface Checking {
   readonly person: Person
   /** Asked where the person's own group may write. */
   readonly proof: () => GroupProof

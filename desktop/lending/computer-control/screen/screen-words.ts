@@ -8,7 +8,7 @@ const WORDS: Partial<Record<NodeJS.Platform, DeviceWord>> = { darwin: 'Mac', win
 export const deviceWord = (platform = process.platform): DeviceWord => WORDS[platform] ?? 'computer'
 
 /** What a bot of one of the person's Clouds wants here, and can't have now. */
-export interface ScreenAsk {
+interface ScreenAsk {
   readonly bot: string
   readonly need: 'screen' | 'folders' | 'terminal'
   readonly reason: ScreenReason | 'paused' | 'terminal-off'

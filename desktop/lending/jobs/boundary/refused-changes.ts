@@ -5,7 +5,7 @@ import { isProtected, makesProtected, type ProtectedPlaces } from './protected-p
 import { entersGitFolder, isInside, RUN_FROM } from './version-control.ts'
 import type { Way } from './walk.ts'
 
-export interface Change {
+interface Change {
   readonly folder: Pick<SharedFolder, 'write'>
   /** To what is written or deleted. */
   readonly way: Way

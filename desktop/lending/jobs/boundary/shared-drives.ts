@@ -52,7 +52,7 @@ const LINUX_SYSTEM_DIRECTORIES = [
   '/snap',
 ]
 
-export interface Mount {
+interface Mount {
   readonly mountPoint: string
   readonly filesystem: string
 }
@@ -70,7 +70,7 @@ export function parseMountInfo(text: string): Mount[] {
 }
 
 /** Nothing where the list can't be read: then no folder counts as a drive. */
-export function readLinuxMounts(): Mount[] {
+function readLinuxMounts(): Mount[] {
   try {
     return parseMountInfo(readFileSync('/proc/self/mountinfo', 'utf8'))
   } catch {

@@ -13,7 +13,7 @@ const LONGEST = 2_048
 const O_PATH = 0o10000000
 const POINT_AT_FOLDER = O_PATH | constants.O_DIRECTORY | constants.O_NOFOLLOW
 
-export interface Level {
+interface Level {
   readonly name: string
   readonly id: string
 }

@@ -48,7 +48,7 @@ const PLANS = {
   },
 } satisfies Record<string, (operation: SharedOperation) => Plan>
 
-export type ChangeAction = keyof typeof PLANS
+type ChangeAction = keyof typeof PLANS
 
 /** `look` goes the way to the file, with all that forbids the change. */
 export async function changeFile(

@@ -17,7 +17,7 @@ const INHERITED = [
 ]
 const NOT_HERE = Object.assign(new Error('no such program'), { code: 'ENOENT' })
 
-export interface Surroundings {
+interface Surroundings {
   readonly home: string
   readonly groups: Pick<ProcessGroups, 'began' | 'ended'>
   shellPath(): Promise<string | undefined>

@@ -1,7 +1,7 @@
 import { readLines } from './lines.ts'
 
 /** What a made-up program answers to each method. Whatever throws is answered as an error. */
-export type Answers = Readonly<Record<string, (params: Readonly<Record<string, unknown>>) => unknown>>
+type Answers = Readonly<Record<string, (params: Readonly<Record<string, unknown>>) => unknown>>
 
 /** For programs that stand in for a driver or an MCP server: answers each line of JSON that comes in. */
 export function speakMcp(answers: Answers) {

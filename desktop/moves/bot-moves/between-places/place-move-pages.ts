@@ -257,5 +257,5 @@ export function createPlaceMovePages({
   }
 }
 
-export const OFF = { on: false, places: [], moves: [] } as const
+const OFF = { on: false, places: [], moves: [] } as const
 const isPlaceKey = (key: string): key is PlaceKey => key === 'computer' || key === 'cloud' || isServerKey(key)

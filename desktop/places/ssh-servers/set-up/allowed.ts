@@ -18,7 +18,7 @@ export const isFolder = (value: unknown) => isText(value, FOLDER)
 export const isPort = (value: unknown): value is number =>
   Number.isInteger(value) && Number(value) >= 1024 && Number(value) <= 65_000
 
-export type SshTarget =
+type SshTarget =
   | { readonly ok: true; readonly target: string; readonly host: string }
   | { readonly ok: false; readonly problem: 'empty' | 'user' | 'host' }
 

@@ -1,6 +1,6 @@
 import { redact } from './script-lines.ts'
 
-export const STEPS = ['connect', 'check', 'install', 'start', 'pair'] as const
+const STEPS = ['connect', 'check', 'install', 'start', 'pair'] as const
 export type InstallStep = (typeof STEPS)[number]
 type StepState = 'waiting' | 'running' | 'done' | 'failed'
 

@@ -16,7 +16,7 @@ const LOCK_WAIT_S = 30
 const START_WAIT_S = 120
 
 /** Any text, as one word of a shell. */
-export const shellQuote = (value: unknown) => `'${String(value).replaceAll("'", "'\\''")}'`
+const shellQuote = (value: unknown) => `'${String(value).replaceAll("'", "'\\''")}'`
 
 export function preflightScript({ folder = DEFAULT_FOLDER, port = DEFAULT_REMOTE_PORT, version = '' } = {}): string {
   check({ port: isPort(port), version: !version || isVersion(version) })

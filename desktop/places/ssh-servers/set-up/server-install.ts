@@ -179,7 +179,6 @@ export function createServerInstall(needs: Needs) {
     },
   }
 }
-export type ServerInstall = ReturnType<typeof createServerInstall>
 
 /** Gathers what a script says. */
 function createHearing(onStep: (step: string) => void = () => {}) {
