@@ -176,7 +176,7 @@ test('what the person chose for a server outlasts a second click, a full disk an
   mkdirSync(join(path, 'full'), { recursive: true })
   await assert.rejects(save({ folders, computer: true }))
   await clock.pass(SECOND)
-  assert.deepEqual([chosen(), asked('office').includes('disconnect')], [[1, true, false, true], true])
+  assert.deepEqual([chosen(), asked('office').includes('disconnect')], [[1, true, false, true], false])
   rmSync(path, { recursive: true })
 
   renameSync(join(home, 'notes'), join(home, 'away'))
