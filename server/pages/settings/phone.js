@@ -8,9 +8,8 @@ const LOOK_MS = 2_000
 /** A fresh code shows before somebody types one that ends. */
 const RENEW_MS = 60_000
 
-/** While no phone is known, a way in that is there for other computers alone brings none. */
-const isOn = ({ routes, devices }) =>
-  Object.values(routes).some(({ on, forShare }) => on && !(forShare && devices?.length === 0))
+/** A way in that other computers turned on brings phones only while something answers them. */
+const isOn = ({ routes, enabled }) => Object.values(routes).some(({ on, forShare }) => on && (enabled || !forShare))
 const seen = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** The person's phones: whether they reach this computer, the code that lets one in, and those that are in. */
