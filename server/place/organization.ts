@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import * as v from 'valibot'
 import { cleaner } from '../../desktop/ground/forms.ts'
@@ -46,8 +47,10 @@ export function createOrganization({
   now(): number
   fetch: typeof globalThis.fetch
 }) {
-  const file = jsonFile(join(dataDir, 'organization.json'))
+  const path = join(dataDir, 'organization.json')
+  const file = jsonFile(path)
   let told = savedIn(file)
+  let isSaved = true
   /** In memory alone: after a start, the desktop brings it anew. */
   let token: string | undefined
 
@@ -55,8 +58,17 @@ export function createOrganization({
     part && part.expiresAt > now() ? part : undefined
   function keep(news: Told) {
     const next = { ...told, ...news }
-    if (JSON.stringify(next) !== JSON.stringify(told)) file.write(next)
+    const isNew = JSON.stringify(next) !== JSON.stringify(told)
     told = next
+    if (isSaved && !isNew) return
+    try {
+      file.write(next)
+      isSaved = true
+    } catch {
+      // On a full disk, nothing is better than what no longer holds. The desktop says it again each minute.
+      rmSync(path, { force: true })
+      isSaved = false
+    }
   }
   const providers = () => live(told.connection)?.providers.filter(({ configured }) => configured) ?? []
 

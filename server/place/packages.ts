@@ -65,15 +65,20 @@ export function createPackages({
   /** Looks at every package again: its file may have come since. */
   function install() {
     if (!library || rests()) return
-    const packages = library.catalog.packages.flatMap((entry) => {
-      const outcome = follow(entry)
-      const { version, sha256 } = installed.get(entry.packageId) ?? {}
-      const about = outcome?.state === 'failed' || !version ? entry.release : { version, sha256 }
-      return outcome && about
-        ? { packageId: entry.packageId, release: about.version, sha256: about.sha256, ...outcome }
-        : []
+    const { digest, catalog } = library
+    let packages: readonly object[] = []
+    const isKept = store.fits(() => {
+      packages = catalog.packages.flatMap((entry) => {
+        const outcome = follow(entry)
+        const { version, sha256 } = installed.get(entry.packageId) ?? {}
+        const about = outcome?.state === 'failed' || !version ? entry.release : { version, sha256 }
+        return outcome && about
+          ? { packageId: entry.packageId, release: about.version, sha256: about.sha256, ...outcome }
+          : []
+      })
     })
-    const message = { type: 'marlzelk:managed-library-state', digest: library.digest, packages }
+    if (!isKept) return
+    const message = { type: 'marlzelk:managed-library-state', digest, packages }
     if (JSON.stringify(message) === told) return
     told = JSON.stringify(message)
     tell(message)
