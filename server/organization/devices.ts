@@ -6,7 +6,7 @@ import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'
 
 /** A computer of somebody who works for the organization. */
-interface Device {
+export interface Device {
   readonly id: string
   readonly email: string
   readonly name: string
