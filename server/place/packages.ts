@@ -146,6 +146,12 @@ export function createPackages({
     return outcome
   }
 
+  /** Whether it comes only when the person says so. */
+  function isChoice(id: string, mode: Entry['mode']): boolean {
+    const own = installed.get(id)
+    return mode === 'available' || (mode === 'required' && own?.version !== undefined && !own.taken)
+  }
+
   function remove(id: string) {
     const bot = bots.get(id)
     if (!bot) return
@@ -167,11 +173,12 @@ export function createPackages({
       (library?.catalog.packages ?? []).flatMap(({ packageId: id, name, tagline, mode }) => {
         const own = installed.get(id)
         const isHere = own?.bots.some((bot) => bots.get(bot)) === true
-        return mode === 'off' && !isHere ? [] : { id, name, tagline, mode, version: isHere ? own?.version : undefined }
+        if (mode === 'off' && !isHere) return []
+        return { id, name, tagline, state: isHere ? 'here' : isChoice(id, mode) ? 'choice' : 'coming' }
       }),
-    /** The person wants one that nobody has to have. */
+    /** The person wants one that nobody has to have, or that they had removed. */
     add(id: string): boolean {
-      const isThere = library?.catalog.packages.some(({ packageId, mode }) => packageId === id && mode === 'available')
+      const isThere = library?.catalog.packages.some(({ packageId, mode }) => packageId === id && isChoice(id, mode))
       if (!isThere) return false
       installed.put({ id, bots: [], wanted: true })
       install()

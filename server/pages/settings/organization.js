@@ -175,9 +175,9 @@ const packages = (organization) =>
     organization,
     (now) => now.packages,
     (all) =>
-      all.map(({ id, name, tagline, mode, version }) => {
-        if (version) return fact(own(name), 'Here', tagline)
-        if (mode === 'available')
+      all.map(({ id, name, tagline, state }) => {
+        if (state === 'here') return fact(own(name), 'Here', tagline)
+        if (state === 'choice')
           return action(own(name), 'Add', () => ask(`POST /api/organization/packages/${id}`), { about: tagline })
         return fact(own(name), 'On its way', tagline)
       }),
