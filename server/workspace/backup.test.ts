@@ -10,6 +10,7 @@ import fs, {
   readFileSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { type FileHandle, open } from 'node:fs/promises'
@@ -182,6 +183,12 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   const id = await to.take(createReadStream(from.find(madeId)?.path ?? ''))
   assert.deepEqual(await to.open(id, password), summary)
   assert.deepEqual(to.restore(id), { 'kiv-skin': 'dark' })
+  // Others have some made as well. Only what nobody comes for any more makes room.
+  await from.make(password, store)
+  const kept = from.find(madeId)?.path ?? ''
+  utimesSync(kept, 0, 0)
+  await from.make(password, store)
+  assert.equal(from.find(madeId), undefined)
   writeFileSync(join(there.dataDir, 'workspace.db'), '') // A damaged disk can leave nothing of it.
   finishRestore(there.dataDir)
   const later = openWorkspace(there)

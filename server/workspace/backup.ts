@@ -18,7 +18,7 @@ import { dirname, join, relative, resolve, sep } from 'node:path'
 import type { DatabaseSync, SQLOutputValue } from 'node:sqlite'
 import { pipeline } from 'node:stream/promises'
 import * as v from 'valibot'
-import { isWithin } from '../../desktop/ground/clock.ts'
+import { isWithin, realClock } from '../../desktop/ground/clock.ts'
 import { jsonFile } from '../../desktop/ground/json-file.ts'
 import { createPauses } from '../../desktop/ground/pauses.ts'
 import { withoutRights } from '../../desktop/moves/cloud-send/rights.ts'
@@ -46,6 +46,7 @@ const KEPT = `kind in (select value from json_each('${JSON.stringify(KEPT_KINDS)
 
 /** Until then, whoever had one made or brought it here may still come for it. */
 const KEPT_MS = 3_600_000
+const SEALED = /\.kivbackup$/
 const PAGES_FILE = 'pages.json'
 
 /** What a backup says of itself. */
@@ -97,14 +98,15 @@ export function createBackups({
   for (const name of ifReadable(() => readdirSync(folder)) ?? [])
     if (/\.kivbackup\.(copy|db)/.test(name) || existsSync(join(folder, name, PACKED)))
       ifReadable(() => rmSync(join(folder, name), { recursive: true }))
+  removeOld(SEALED)
 
   async function keep(write: (path: string) => Promise<unknown>) {
-    // Those that nobody came for would fill the disk.
     if (!isReplacedNext(dataDir)) removeOld()
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     const id = newId()
     try {
       await write(pathOf(id))
+      realClock.after(KEPT_MS, () => removeOld(SEALED))
       return id
     } catch (error) {
       rmSync(pathOf(id), { force: true })
@@ -112,11 +114,12 @@ export function createBackups({
     }
   }
 
-  function removeOld() {
-    for (const name of ifReadable(() => readdirSync(folder)) ?? []) {
+  /** Those that nobody came for would fill the disk. One that was opened stays until there is another: somebody may wait with it. */
+  function removeOld(which = /./) {
+    for (const name of (ifReadable(() => readdirSync(folder)) ?? []).filter((one) => which.test(one))) {
       const path = join(folder, name)
       const changedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0
-      if (!isWithin(KEPT_MS, changedAt, Date.now())) rmSync(path, { recursive: true, force: true })
+      if (!isWithin(KEPT_MS, changedAt, Date.now())) ifReadable(() => rmSync(path, { recursive: true, force: true }))
     }
   }
 

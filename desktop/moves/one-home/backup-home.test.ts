@@ -56,6 +56,7 @@ async function endedCloud(t: TestContext) {
     cloud,
     here,
     home,
+    archive,
     folders,
     request,
     bots: async (at: 'here' | 'cloud') => (await read(at === 'here' ? request : atCloud, '/api/bots')).bots,
@@ -140,8 +141,12 @@ test('all that was done on an ended Cloud comes home, however long it takes, and
 
 test('a backup that this computer is too busy for waits; one that it refuses is fetched anew', async (t) => {
   const it = await endedCloud(t)
-  const { home, here } = it
+  const { home, here, archive } = it
   await it.end()
+  const other = archive.hand()
+  other.take()
+  assert.deepEqual(await home.stage(), { later: 5 * MINUTE }, 'another backup is made or opened here')
+  other.letGo()
   it.cloud.wish({ wishes: [{ at: 'GET /api/cloud-send/manifest', times: 1, answer: { proxy: 502 } }] })
   await assert.rejects(home.bring(), { message: 'My Cloud did not list its automations.' })
 
@@ -149,6 +154,7 @@ test('a backup that this computer is too busy for waits; one that it refuses is 
   here.wish({ wishes: [{ ...restore, times: 2, answer: { status: 409, body: {} } }] })
   const tries = [await home.bring(), await home.bring()]
   assert.deepEqual(tries, [{ later: 5_000 }, { later: 5_000 }])
+  assert.equal(other.take(), false)
   assert.ok('restored' in (await home.bring()))
   const exports = () => it.asked(it.cloud, '/workspace-backup/export').length
   assert.equal(exports(), 1)

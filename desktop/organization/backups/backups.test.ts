@@ -93,13 +93,11 @@ async function openBetween(t: TestContext) {
     freeBytes: async () => it.free.shift() ?? 100 * GIB,
     clock,
   })
-  const bots = async () => {
-    const answer = await world.fetch(`${here.origin}/api/bots`, { headers: owner })
-    return JSON.parse(await answer.text()).bots.map(({ name }: { name: string }) => name)
-  }
-  const add = (name: string) =>
-    world.fetch(`${here.origin}/api/bots`, { method: 'POST', headers: owner, body: JSON.stringify({ name }) })
-  return Object.assign(it, { backups, here, acme, archive, folder, bots, add, left: () => readdirSync(folder) })
+  const read = async (route: string) =>
+    JSON.parse(await (await world.fetch(here.origin + route, { headers: owner })).text())
+  const post = (route: string, body: object) =>
+    world.fetch(here.origin + route, { method: 'POST', headers: owner, body: JSON.stringify(body) })
+  return Object.assign(it, { backups, here, acme, archive, folder, read, post, left: () => readdirSync(folder) })
 }
 
 const json = (change: (answer: Record<string, unknown>) => object) => async (answer: Response) =>
@@ -111,7 +109,9 @@ const bytes = (change: (content: Buffer) => Buffer) => async (answer: Response) 
 
 test('what a backup brings back is all that was here; its key lies at the portal alone', async (t) => {
   const it = await openBetween(t)
-  await it.add('Ada')
+  await it.post('/api/bots', { name: 'Ada' })
+  const [bot] = (await it.read('/api/bots')).bots
+  await it.post('/api/routines', { id: 'news', botId: bot.id, title: 'News', prompt: 'Look', every: 1e9 })
   const made = await it.backups.create({})
   const [stored] = it.acme.backups().all()
   assert.equal(stored?.id, made.id)
@@ -119,7 +119,7 @@ test('what a backup brings back is all that was here; its key lies at the portal
   assert.deepEqual(it.left(), [])
   assert.equal(statSync(it.folder).mode & 0o777, 0o700)
 
-  await it.add('Ben')
+  await it.post('/api/bots', { name: 'Ben' })
   const { id, summary } = await it.backups.preview({ id: made.id })
   assert.equal(Object(summary).bots, 2)
   await assert.rejects(it.backups.restore({ id, confirmation: 'replace' }), /type REPLACE/)
@@ -132,7 +132,9 @@ test('what a backup brings back is all that was here; its key lies at the portal
   assert.equal(it.archive.hand().take(), false, 'bots that come home would take its place')
   await it.here.stop()
   await it.here.start()
-  assert.deepEqual(await it.bots(), ['Zelk', 'Ada'])
+  const { bots } = await it.read('/api/bots')
+  const { routines } = await it.read('/api/routines')
+  assert.deepEqual([bots[1].name, bots.length, routines[0].enabled], ['Ada', 2, true])
 })
 
 test('whatever is wrong with an answer, nothing more goes out, and the portal hears that it was given up', async (t) => {

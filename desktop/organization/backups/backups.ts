@@ -211,13 +211,16 @@ export function createBackups(needs: Needs) {
   function stop() {
     const now = hold.now()
     if (now.by === 'transfer') now.stop.abort()
-    if (now.by === 'preview') hold.set({ by: 'nobody' })
   }
-
+  /** Ends what is under way, or leaves a preview as it is. */
+  function cancel() {
+    stop()
+    if (hold.now().by === 'preview') hold.set({ by: 'nobody' })
+  }
   /** Nothing of it goes on in the name of somebody who isn't signed in any more. */
   function drop() {
     choice += 1
-    stop()
+    cancel()
   }
 
   return {
@@ -282,8 +285,7 @@ export function createBackups(needs: Needs) {
       await schedule.configure(input)
       return whole()
     },
-    /** Ends what is under way, or leaves a preview as it is. */
-    cancel: stop,
+    cancel,
     drop,
     organizationChanged({ status, cloudBackups }: PortalState) {
       if (status === ORGANIZATION_ENDED) stop()

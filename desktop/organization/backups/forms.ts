@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { cleaner, lenient, whole, withoutMissing } from '../../ground/forms.ts'
+import { cleaner, isRecord, lenient, whole, withoutMissing } from '../../ground/forms.ts'
 import { refusal } from './refusals.ts'
 
 /** Of every part of a backup but the last. */
@@ -108,6 +108,7 @@ const PAGES_MAX_BYTES = 2 * 2 ** 20
 /** What a page keeps by itself, in its own words. */
 export const readPages = cleaner(
   v.pipe(
+    v.custom<object>(isRecord),
     v.record(v.string(), v.string()),
     v.check((pages) => Buffer.byteLength(JSON.stringify(pages)) <= PAGES_MAX_BYTES),
   ),
