@@ -79,7 +79,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
     await seal(changed, sealed, password)
     const backups = createBackups({ ...here, mostListed: 5e4 })
     const id = await backups.take(createReadStream(sealed))
-    const opened = await backups.open(id, password, 'off')
+    const opened = await backups.open(id, password, { isHomecoming: true })
     for (const file of [changed, sealed]) rmSync(file)
     return opened !== undefined && backups.restore(id) !== undefined
   }
@@ -190,7 +190,10 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   await from.make(password, store)
   assert.equal(from.find(madeId), undefined)
   writeFileSync(join(there.dataDir, 'workspace.db'), '') // A damaged disk can leave nothing of it.
+  const passes = join(there.dataDir, 'desktop-passes.json')
+  writeFileSync(passes, '{}')
   finishRestore(there.dataDir)
+  assert.equal(fs.existsSync(passes), false, 'My Cloud would lose what came since, as if the person had deleted it')
   const later = openWorkspace(there)
   assert.deepEqual(later.store.records('automation').all(), [], 'whoever deletes it has it back at each start')
   later.close()

@@ -47,7 +47,7 @@ const KEPT = `kind in (select value from json_each('${JSON.stringify(KEPT_KINDS)
 /** Until then, whoever had one made or brought it here may still come for it. */
 const KEPT_MS = 3_600_000
 const SEALED = /\.kivbackup$/
-const PAGES_FILE = 'pages.json'
+const OPENED_FILE = 'opened.json'
 
 /** What a backup says of itself. */
 const aboutForm = v.object({
@@ -58,6 +58,9 @@ const aboutForm = v.object({
   pages: v.record(v.string(), v.string()),
 })
 type About = v.InferOutput<typeof aboutForm>
+interface Opened extends Pick<About, 'pages'> {
+  readonly isHomecoming: boolean
+}
 
 /** What is in a backup, for the person. */
 const COUNTED = `
@@ -161,10 +164,10 @@ export function createBackups({
       return size === undefined ? undefined : { path: pathOf(id), size }
     },
     /**
-     * Answers what is in it; nothing when the password doesn't open it. Its automations go on as they were, unless they may
-     * run elsewhere.
+     * Answers what is in it; nothing when the password doesn't open it. Of a homecoming, the desktop knows what it holds and
+     * which of its automations ran; any other puts this workspace back to an earlier day, with all as it was then.
      */
-    async open(id: string, password: string, automations?: 'off'): Promise<Summary | undefined> {
+    async open(id: string, password: string, { isHomecoming = false } = {}): Promise<Summary | undefined> {
       const opened = openedAt(id)
       rmSync(opened, { recursive: true, force: true })
       try {
@@ -172,7 +175,7 @@ export function createBackups({
         await unseal(pathOf(id), join(opened, PACKED), password)
         // It can be as large as all that is free.
         rmSync(pathOf(id))
-        const summary = await unpack(opened, mostListed, automations)
+        const summary = await unpack(opened, mostListed, isHomecoming)
         // Minutes on a slow disk, in which others are answered.
         await new Promise<void>((done) => execFile(...settling(opened), () => done()))
         return summary
@@ -185,8 +188,9 @@ export function createBackups({
     /** The next start of the server puts it in place. Answers what pages keep by themselves; nothing where there is none. */
     restore(id: string): About['pages'] | undefined {
       if (!existsSync(openedAt(id))) return undefined
-      nextIn(dataDir).write({ id })
-      return jsonFile(join(openedAt(id), PAGES_FILE)).read() as About['pages']
+      const { pages, isHomecoming } = jsonFile(join(openedAt(id), OPENED_FILE)).read() as Opened
+      nextIn(dataDir).write({ id, isHomecoming })
+      return pages
     },
   }
 }
@@ -202,7 +206,7 @@ export const isReplacedNext = (dataDir: string) => existsSync(nextFile(dataDir))
  */
 export function finishRestore(dataDir: string): boolean {
   if (!isReplacedNext(dataDir)) return false
-  const { id } = nextIn(dataDir).read() as { id: string }
+  const { id, isHomecoming } = nextIn(dataDir).read() as { id: string; isHomecoming: boolean }
   const aside = join(replacedIn(dataDir), id)
   if (!existsSync(aside)) {
     // Moved, not copied: programs that bots ran can have left what nobody here may read.
@@ -221,6 +225,8 @@ export function finishRestore(dataDir: string): boolean {
     rmSync(join(dataDir, name), { recursive: true, force: true })
     renameSync(join(opened, name), join(dataDir, name))
   }
+  // The desktop counts there, and without that takes the folder for an older one: nobody deleted what came since.
+  if (!isHomecoming) rmSync(join(dataDir, 'desktop-passes.json'), { force: true })
   spawnSync(...settling(dataDir))
   // First: done again with what is left of the backup by then, it would lose the rest.
   rmSync(nextFile(dataDir))
@@ -284,7 +290,7 @@ async function pack(
  * Takes the person's things out of a backup, which somebody else may have changed: they come as mere data, and what
  * can't be read fails now, not at the start that puts it in place.
  */
-async function unpack(folder: string, mostListed: number, automations?: 'off'): Promise<Summary> {
+async function unpack(folder: string, mostListed: number, isHomecoming: boolean): Promise<Summary> {
   const packed = join(folder, PACKED)
   const longNames = createLongNames(folder)
   const pause = createPauses()
@@ -308,7 +314,7 @@ async function unpack(folder: string, mostListed: number, automations?: 'off'): 
     for (const { kind, value } of records.iterate()) {
       const read = withoutRights(JSON.parse(String(value)), RIGHTS)
       if (!isUsable(String(kind), read)) throw new Error('no backup')
-      const off = automations === 'off' && kind === 'automation' && { enabled: false, nextRunAt: undefined }
+      const off = isHomecoming && kind === 'automation' && { enabled: false, nextRunAt: undefined }
       position += 1
       add.run(String(kind), read.id, position, JSON.stringify({ ...read, ...off }))
     }
@@ -334,7 +340,7 @@ async function unpack(folder: string, mostListed: number, automations?: 'off'): 
     writeFileSync(join(folder, BOTS_FILE), String(db.prepare(bots).get()?.list), { mode: 0o600 })
     const about = v.parse(aboutForm, JSON.parse(String(db.prepare('select value from packed.about').get()?.value)))
     const ofPages = COMPANY_BACKUP_CLIENT_KEYS.flatMap((key) => (about.pages[key] ? [[key, about.pages[key]]] : []))
-    jsonFile(join(folder, PAGES_FILE)).write(Object.fromEntries(ofPages))
+    jsonFile(join(folder, OPENED_FILE)).write({ pages: Object.fromEntries(ofPages), isHomecoming })
     // Last: the backup can have brought a list of its own, to which these are added.
     longNames.keep()
     return summarize(db, about, statSync(packed).size)

@@ -113,8 +113,7 @@ export function createBackupHome<There extends { readonly origin: string }>({
       const taken = idIn(await upload(file), "This computer could not take My Cloud's backup.")
       // The server needs the room for what is in it.
       await rm(file, { force: true })
-      // Whoever brings the bots home knows which of them ran there.
-      const preview = { id: taken, password, automations: 'off' }
+      const preview = { id: taken, password, isHomecoming: true }
       const opened = await local.call('POST', `${BACKUP}/preview`, preview, WORK)
       return {
         id: idIn(opened, "This computer could not open My Cloud's backup."),

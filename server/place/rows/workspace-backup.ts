@@ -52,9 +52,9 @@ export const rows: Rows<Place> = (place) => {
     row({
       at: 'POST /api/workspace-backup/preview',
       who: ['owner'],
-      body: v.object({ id: v.string(), password: v.string(), automations: v.optional(v.literal('off')) }),
-      async answer({ body: { id, password, automations } }) {
-        const summary = await backups.open(id, password, automations)
+      body: v.object({ id: v.string(), password: v.string(), isHomecoming: v.optional(v.boolean()) }),
+      async answer({ body: { id, password, isHomecoming } }) {
+        const summary = await backups.open(id, password, { isHomecoming })
         return summary ? { id, summary } : refused(400, 'this backup can’t be opened with this password')
       },
     }),
