@@ -3,7 +3,7 @@ import { late } from '../../late.ts'
 import type { Facts, Life, LifeEvents } from '../../life.ts'
 import type { AppWindow } from '../../windows.ts'
 import { createOneStart } from './one-start.ts'
-import { startAfterEnd } from './restart.ts'
+import { followProgram, startAfterEnd } from './restart.ts'
 
 interface LifeNeeds {
   readonly facts: Facts
@@ -35,7 +35,10 @@ export function createLife(needs: LifeNeeds) {
   const { facts, folder, command, args, switches, log } = needs
   const events = createEmitter<LifeEvents>()
   const oneStart = createOneStart({ folder: folder('data'), screen: process.env.DISPLAY, log })
-  const commandLine = [...command.slice(0, 1), ...args]
+  const [program = '', ...options] = command
+  const programNow = followProgram(program)
+  const startAgain = (args: readonly string[]) => startAfterEnd([programNow(), ...options, ...args])
+  const commandLine = [program, ...args]
   const rest = late<Rest>()
   let opened: Promise<void> | undefined
   let isOpen = false
@@ -46,7 +49,7 @@ export function createLife(needs: LifeNeeds) {
   // Whoever came too late to be heard wants the app all the same.
   process.once('exit', () => {
     if (!oneStart.giveBack()) return
-    for (const commandLine of oneStart.unheard()) startAfterEnd([...command, ...commandLine.slice(1)])
+    for (const commandLine of oneStart.unheard()) startAgain(commandLine.slice(1))
   })
 
   const life: Life = {
@@ -79,7 +82,7 @@ export function createLife(needs: LifeNeeds) {
     exit: (code) => process.exit(code),
     restart(next) {
       restarts = true
-      process.once('exit', () => startAfterEnd([...command, ...next]))
+      process.once('exit', () => startAgain(next))
     },
     claimScheme: needs.claimScheme,
     on(event, run) {
