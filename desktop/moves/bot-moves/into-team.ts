@@ -59,12 +59,11 @@ interface IntoTeamNeeds {
   readonly fetch: Fetch
   readonly clock?: Clock
   readonly now?: () => number
-  readonly onSent?: () => void
 }
 
 /** A bot of My Cloud's and the team that it moves into, for one run. Each side is signed in when it is first asked. */
 export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
-  const { account, source, isLost, records, fetch, clock, now, onSent = () => {} } = needs
+  const { account, source, isLost, records, fetch, clock, now } = needs
   const { bot, team } = move
   const scope = { bot: bot.id, label: move.label ?? 'you', name: move.name ?? bot.name }
   /** What this run looked up. */
@@ -127,7 +126,6 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
       records,
       carriers: createCarriers(),
       team: scope,
-      onChange: onSent,
       ...(clock && { clock }),
       ...(now && { now }),
     })

@@ -76,7 +76,7 @@ export function removePrivateOrigin({ socketPath, folder }: PrivateOrigin) {
 /** Whether this app's companion answers there. Settles soon, whatever comes. */
 export function originAnswers(
   socketPath: string,
-  { ask = request, silenceMs = HEALTH_MS }: { ask?: typeof request; silenceMs?: number } = {},
+  { silenceMs = HEALTH_MS }: { silenceMs?: number } = {},
 ): Promise<boolean> {
   return new Promise((done) => {
     const wanted: RequestOptions = {
@@ -85,7 +85,7 @@ export function originAnswers(
       headers: { accept: 'application/json' },
       timeout: silenceMs,
     }
-    const asking = ask(wanted, (answer) => {
+    const asking = request(wanted, (answer) => {
       let text = ''
       const isSmall = () => Buffer.byteLength(text) <= HEALTH_MAX_BYTES
       answer.setEncoding('utf8').on('data', (part) => {

@@ -29,28 +29,22 @@ const openDriverApp = (signal: AbortSignal) =>
 export async function attachStandalone({
   home,
   signal,
-  isInstalled = () => existsSync(INSTALLED_DRIVER),
-  isAlive = socketAlive,
-  open = openDriverApp,
   clock = realClock,
 }: {
   home: string
   signal: AbortSignal
-  isInstalled?: () => boolean
-  isAlive?: (path: string) => Promise<boolean>
-  open?: (signal: AbortSignal) => Promise<unknown>
   clock?: Clock
 }): Promise<CuaConnection | undefined> {
-  if (!isInstalled()) return undefined
+  if (!existsSync(INSTALLED_DRIVER)) return undefined
   const socket = standaloneSocket(home)
-  let answers = await isAlive(socket)
+  let answers = await socketAlive(socket)
   if (!answers) {
     signal.throwIfAborted()
-    await open(signal)
+    await openDriverApp(signal)
     for (let looks = 0; looks < LOOKS && !answers; looks += 1) {
       await wait(clock, PAUSE_MS)
       signal.throwIfAborted()
-      answers = await isAlive(socket)
+      answers = await socketAlive(socket)
     }
   }
   return answers ? standaloneRecord(socket, INSTALLED_DRIVER) : undefined

@@ -48,15 +48,13 @@ export function discoverDriver({
 export async function discoverSystemDriver({
   validate,
   programs = SYSTEM_PROGRAMS,
-  ownerOf = (path) => statSync(path).uid,
 }: {
   validate: Validate
   programs?: SystemPrograms
-  ownerOf?: (path: string) => number
 }): Promise<Discovered | Refusal> {
   const { driver } = programs
   if (!existsSync(driver)) return refuse('systemMissing')
-  if (ownerOf(driver) !== 0) return refuse('systemOwner')
+  if (statSync(driver).uid !== 0) return refuse('systemOwner')
   const found = validate(driver)
   if (found.status !== 'found') return refuse('systemPath')
   const packageVersion = await driverPackageVersion(driver, programs)
