@@ -131,7 +131,6 @@ export interface Tray {
   alive(): boolean
   /** Whether it shows anywhere now. Its panel can come later, or never. */
   isSeen(): Promise<boolean>
-  setIcon(icon: Picture): void
   setTooltip(text: string): void
   /** macOS: some words beside the icon. */
   setTitle(text: string): void

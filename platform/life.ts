@@ -33,8 +33,6 @@ export interface Life {
    * another screen, as in a session from afar, gives way to a start that wants to be seen.
    */
   lock(start: { readonly hidden: boolean }): Promise<boolean>
-  /** Gives the place back early. False when this process doesn't hold it. */
-  unlock(): boolean
   /** Settles once windows can be made, never before the caller's module has loaded. */
   ready(): Promise<void>
   /** Asks to quit: every call raises "quit", and what nobody holds back goes through. */

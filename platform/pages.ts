@@ -59,7 +59,6 @@ export interface Page {
   capture(box?: Box): Promise<Picture>
   /** Copies the picture that is drawn at this point. */
   copyPictureAt(point: Point): void
-  setUserAgent(value: string): void
   /** From now on, what the page asks for at this origin fails as if nobody were there; without one, no more. */
   keepFrom(origin: string | undefined): void
   edit(action: EditAction): void

@@ -46,7 +46,6 @@ export interface Profile {
   clearHostCache(): Promise<void>
   /** Such as "socks5://127.0.0.1:1080"; undefined for the system's own. "<-loopback>" in `bypass` sends this computer's addresses there too. */
   setProxy(server: string | undefined, bypass?: string): Promise<void>
-  setUserAgent(value: string): void
   userAgent(): string
   /** Kept from launch to launch. */
   setSpellcheck(on: boolean): void

@@ -17,7 +17,6 @@ export interface MemoryChild {
   listen(run: (message: unknown) => void): void
   post(message: unknown): void
   write(text: string): void
-  writeError(text: string): void
   exit(code?: number): void
   /** Runs as it ends, however that comes. */
   atEnd(run: () => void): void
@@ -60,7 +59,6 @@ export function createChildren(begin: (child: MemoryChild) => void = () => {}) {
       },
       post: (message) => events.emit('message', structuredClone(message)),
       write: (text) => void output.write(text),
-      writeError: (text) => void errors.write(text),
       exit(code = 0) {
         if (!running) return
         running = false

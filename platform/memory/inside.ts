@@ -37,7 +37,6 @@ export interface Inside extends InsideFrame, BridgeWorld {
   answerScripts(run: (script: string) => unknown): void
   readonly edits: Edit[]
   readonly debugger: ReturnType<typeof createDebugger>['hands']
-  readonly userAgent: string
   setTitle(text: string): void
   /** Changes the address without loading anything. */
   moveWithin(url: string): void
@@ -108,9 +107,6 @@ export function createInside(state: PageState, page: Page, { openAnother, onGone
     },
     edits: state.edits,
     debugger: debug.hands,
-    get userAgent() {
-      return now.userAgent ?? session.profile.userAgent()
-    },
     setTitle(text: string) {
       now.title = text
       events.emit('title', text)

@@ -63,11 +63,6 @@ export function createLife(options: LifeOptions, windows: () => AppWindow[]) {
       locked = !running
       return locked
     },
-    unlock() {
-      const held = locked
-      locked = false
-      return held
-    },
     ready() {
       ready ??= nextTurn().then(() => {
         isReady = true

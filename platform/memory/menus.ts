@@ -41,9 +41,6 @@ export function createMenus({ focused, quit, hasTray, hasShortcuts }: MenuNeeds)
       return {
         alive: () => tray === own,
         isSeen: async () => tray === own,
-        setIcon(next) {
-          own.icon = next
-        },
         setTooltip(text) {
           own.tooltip = text
         },

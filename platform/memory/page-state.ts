@@ -30,7 +30,6 @@ export function createPageState(id: number, firstOptions: PageOptions, { hub, se
     crashed: false,
     url: '',
     title: '',
-    userAgent: undefined as string | undefined,
     opening: (_request: Opening): OpeningAnswer => 'refuse',
     answerScript: (_script: string): unknown => undefined,
   }
@@ -41,7 +40,6 @@ export function createPageState(id: number, firstOptions: PageOptions, { hub, se
   function request(url: string, init: RequestInit, from?: Frame): Promise<Response> {
     const headers = new Headers(init.headers)
     for (const [name, value] of Object.entries(askedBy(from, url))) headers.set(name, value)
-    if (now.userAgent) headers.set('user-agent', now.userAgent)
     return session.fetch(url, { ...init, headers }, page())
   }
 

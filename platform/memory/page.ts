@@ -48,9 +48,6 @@ export function createPage(state: PageState, { focus, pictures, copyPicture }: P
     download: (url) => void session.download(url, page),
     capture: async ({ width, height } = { x: 0, y: 0, width: 800, height: 600 }) => blank(width, height),
     copyPictureAt: () => copyPicture(blank(1, 1)),
-    setUserAgent(value) {
-      now.userAgent = value
-    },
     keepFrom() {},
     edit: (action) => void state.edits.push(action),
     replaceMisspelling: (word) => void state.edits.push({ word }),

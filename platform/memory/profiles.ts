@@ -66,7 +66,7 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
     open: (url, page) => fetch(url, { redirect: 'manual' }, page),
     pickSavePath: needs.pickSavePath,
   })
-  let agent = 'Mozilla/5.0 (memory)'
+  const agent = 'Mozilla/5.0 (memory)'
 
   const profile: Profile = {
     partition,
@@ -85,9 +85,6 @@ function createSession(partition: string | undefined, needs: ProfileNeeds): Memo
     clearHostCache: async () => void record.cleared.push('host-cache'),
     async setProxy(server, bypass = '') {
       record.proxy = server === undefined ? undefined : { server, bypass }
-    },
-    setUserAgent(value) {
-      agent = value
     },
     userAgent: () => agent,
     setSpellcheck(on) {

@@ -58,10 +58,6 @@ export function createTrays({ bus, id, title }: { bus: Bus; id: string; title: s
       // The watcher can be there without a panel that draws anything.
       isSeen: async () =>
         alive && (await bus.property(watcher, 'IsStatusNotifierHostRegistered').catch(() => false)) === true,
-      setIcon(next) {
-        icon = next
-        tell(itemFace, 'NewIcon')
-      },
       setTooltip(text) {
         tooltip = text
         tell(itemFace, 'NewToolTip')

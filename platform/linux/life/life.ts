@@ -68,7 +68,6 @@ export function createLife(needs: LifeNeeds) {
       const comesHere = oneStart.isElsewhere() && (await screenOpens())
       return (comesHere && (await oneStart.takeOver({ ask: !hidden }))) || oneStart.take(commandLine)
     },
-    unlock: () => oneStart.giveBack(),
     ready() {
       // A turn later: the caller's module is loaded by then, and has set its switches.
       opened ??= new Promise<void>((done) => setImmediate(done))

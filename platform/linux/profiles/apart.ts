@@ -3,7 +3,7 @@ import type { Profile } from '../../profiles.ts'
 import type { createEngineFolder } from './engine-folder.ts'
 
 /** What was last set counts; what somebody listens for, until they stop. */
-const setters = ['setPermissions', 'setDisplayCapture', 'setSpellcheck', 'setUserAgent', 'setProxy'] as const
+const setters = ['setPermissions', 'setDisplayCapture', 'setSpellcheck', 'setProxy'] as const
 const listeners = ['onDownload', 'onAnswered'] as const
 
 interface Rule {

@@ -133,7 +133,6 @@ export function createProfile({
   })
   const events = createEmitter<{ unanswered: string }>()
   const localRules = new Set<(request: LocalRequest) => LocalAnswer>()
-  let agent: string | undefined
   let captureRule: Parameters<Profile['setDisplayCapture']>[0] | undefined
   let started = false
   let proxy: { readonly server: ProxyServer; readonly loopback: boolean } | undefined
@@ -206,11 +205,7 @@ export function createProfile({
       proxy = server ? { server: readProxyServer(server), loopback: bypass.includes('<-loopback>') } : undefined
       allByProxy ||= proxy !== undefined
     },
-    setUserAgent(value) {
-      agent = value
-      for (const session of pages.all().keys()) session.send('Emulation.setUserAgentOverride', { userAgent: value })
-    },
-    userAgent: () => agent ?? engineAgent(),
+    userAgent: engineAgent,
     setSpellcheck(on) {
       spellcheck = on
       if (!started) return
@@ -262,7 +257,6 @@ export function createProfile({
       },
     }),
     prepare(page: EnginePage, session: Session, kind: 'page' | 'frame') {
-      if (agent !== undefined) session.send('Emulation.setUserAgentOverride', { userAgent: agent })
       answers.prepare(page, session)
       session.on('Page.frameNavigated', maybeChanged)
       if (kept) runInOwnWorld(session, 'cookies', cookieChanges, kept.changed)

@@ -2,11 +2,9 @@ import type { Page } from '../../../pages.ts'
 import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 
-/** How large the page is drawn, and what it tells servers it is. */
-export const look = ({ page, living }: FeatureHost): Feature<Pick<Page, 'zoom' | 'setZoom' | 'setUserAgent'>> => {
-  const sessions = new Set<Session>()
+/** How large the page is drawn. */
+export const look = ({ page, living }: FeatureHost): Feature<Pick<Page, 'zoom' | 'setZoom'>> => {
   let zoom = 1
-  let userAgent: string | undefined
 
   return {
     operations: {
@@ -22,16 +20,8 @@ export const look = ({ page, living }: FeatureHost): Feature<Pick<Page, 'zoom' |
           .then(magnify)
           .catch(() => {})
       },
-      setUserAgent(value) {
-        living()
-        userAgent = value
-        for (const session of sessions) session.send('Emulation.setUserAgentOverride', { userAgent: value })
-      },
     },
     prepare(session, kind) {
-      sessions.add(session)
-      session.onEnd(() => sessions.delete(session))
-      if (userAgent !== undefined) session.send('Emulation.setUserAgentOverride', { userAgent })
       if (kind === 'page' && zoom !== 1) magnify(session).catch(() => {})
     },
   }
