@@ -1,4 +1,4 @@
-import { rmSync, writeFileSync } from 'node:fs'
+import { rmSync, statfsSync, writeFileSync } from 'node:fs'
 import { constants } from 'node:os'
 import { join } from 'node:path'
 import type { Hub } from '../../platform/hub.ts'
@@ -29,6 +29,12 @@ export const withToldErrors = (hub: Hub, t: NativeText): Hub => ({
       }
     }),
 })
+
+/** How many bytes the disk of a folder still takes. */
+export function roomAt(folder: string): number {
+  const { bavail, bsize } = statfsSync(folder)
+  return bavail * bsize
+}
 
 /** Whether a folder takes no more, not even a small file. */
 export function isFull(folder: string): boolean {

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
 import * as v from 'valibot'
 import { placeKey } from '../../desktop/ground/place-key.ts'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import type { Clock } from '../clock.ts'
+import { digest } from '../digest.ts'
 import type { Random } from '../random.ts'
 import type { Named, Store } from '../workspace/store.ts'
 import type { AskSigned } from './signed-requests.ts'
@@ -213,5 +213,3 @@ async function read(answer: Response): Promise<unknown> {
   const told = await readJson(answer)
   return typeof told === 'string' ? undefined : told.json
 }
-
-const digest = (secret: string) => createHash('sha256').update(secret).digest('hex')

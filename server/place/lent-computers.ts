@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import type { SharedOperation } from '../../desktop/lending/job.ts'
 import type { Clock } from '../clock.ts'
+import { digest } from '../digest.ts'
 import type { Random } from '../random.ts'
 
 /** A question for a job is held open for so long. The desktop gives up a little later. */
@@ -142,5 +142,3 @@ export function createLentComputers({
   }
 }
 export type LentComputers = ReturnType<typeof createLentComputers>
-
-const digest = (secret: string) => createHash('sha256').update(secret).digest('hex')

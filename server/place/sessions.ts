@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import type { Clock } from '../clock.ts'
+import { digest } from '../digest.ts'
 import type { Caller, Role } from '../http.ts'
 import type { Random } from '../random.ts'
 import type { Store } from '../workspace/store.ts'
@@ -83,8 +83,6 @@ export type Sessions = ReturnType<typeof createSessions>
 
 export const newCode = (random: Random) =>
   Array.from({ length: 3 }, () => Array.from({ length: 4 }, () => random.pick(SYMBOLS)).join('')).join('-')
-
-const digest = (secret: string) => createHash('sha256').update(secret).digest('hex')
 
 /** Cookies know no ports, so a place's own are told apart by their names. */
 const cookiePrefix = (port: number) => `kiv_session_${port}_`

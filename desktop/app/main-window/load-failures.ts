@@ -3,8 +3,8 @@ import type { LoadFailure, Page } from '../../../platform/pages.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
+import { webOrigin } from '../../ground/web-origin.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
-import { webOrigin } from './navigation-fences.ts'
 import type { PlaceOnScreen, RemotePlace } from './place-on-screen.ts'
 
 /** Replaced by a newer load. */

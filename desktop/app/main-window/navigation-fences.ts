@@ -1,12 +1,7 @@
 import type { Frame, LoadFailure, Navigation, Page } from '../../../platform/pages.ts'
 import type { Log } from '../../ground/log.ts'
+import { webOrigin } from '../../ground/web-origin.ts'
 import type { PlaceOnScreen } from './place-on-screen.ts'
-
-/** The origin that two addresses must share; none for what has no server behind it. */
-export function webOrigin(address: string): string | undefined {
-  const origin = URL.parse(address)?.origin
-  return origin === 'null' ? undefined : origin
-}
 
 /**
  * So many further sites may a place's pages show in frames within an hour: more than anybody reads. The engine keeps up to

@@ -1,5 +1,6 @@
-import { mkdirSync, rmSync, statfsSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
+import { roomAt } from '../../ground/full-disk.ts'
 import { besideFile, halfDownload, land, localFile, type TrashItem, whatIsAt } from '../landing.ts'
 import { foldKey, neverFromCloud, RESERVE_BYTES, windowsProblem } from '../rules.ts'
 import { carryOut, type FolderPassResult, newResult, settleStatus } from './carry-out.ts'
@@ -14,11 +15,6 @@ interface OutputsPass extends FolderPass {
   readonly markDownloaded?: (file: string) => Promise<unknown>
   /** How much room the disk of a folder has. */
   readonly freeBytes?: (folder: string) => number
-}
-
-function roomAt(folder: string): number {
-  const { bavail, bsize } = statfsSync(folder)
-  return bavail * bsize
 }
 
 /** Brings a bot's work here, and never removes or changes anything of the person's. */

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fchmodSync, openSync, readdirSync, rmSync, statfsSync } from 'node:fs'
+import { closeSync, existsSync, fchmodSync, openSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { basename, dirname } from 'node:path/posix'
 import type { FileState } from '../../../platform/desk.ts'
@@ -7,6 +7,7 @@ import { sha256File } from '../../files-sync/disk/scan.ts'
 import { halfDownload, land, type TrashItem, whatIsAt } from '../../files-sync/landing.ts'
 import { clashPath, validWirePath, windowsProblem } from '../../files-sync/rules.ts'
 import { passStopper, type StagedChange } from '../../files-sync/sync-client.ts'
+import { roomAt } from '../../ground/full-disk.ts'
 import { protectedPlaces } from '../jobs/boundary/protected-places.ts'
 import { refuseChange } from '../jobs/boundary/refused-changes.ts'
 import { isInside } from '../jobs/boundary/version-control.ts'
@@ -154,11 +155,6 @@ function spelledIn(folder: string, name: string): string {
 function isOpen(folder: string, name: string): boolean {
   const notes = [`.~lock.${name}#`, ...[0, 1, 2].map((from) => `~$${name.slice(from)}`)]
   return notes.some((note) => existsSync(join(folder, note)))
-}
-
-function roomAt(folder: string): number {
-  const { bavail, bsize } = statfsSync(folder)
-  return bavail * bsize
 }
 
 /** A script still runs, and what was only to be read still is. Set once the file has its name: Windows removes no such half. */

@@ -2,6 +2,7 @@ import { closeSync, constants, fstatSync, mkdirSync, openSync, readSync, renameS
 import { dirname } from 'node:path'
 import * as v from 'valibot'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { tryJson } from '../../ground/try-json.ts'
 
 /** Of each of the two files. */
 const KEEP = 500
@@ -79,7 +80,7 @@ export function createActivityLog({
       const found: ActivityEntry[] = []
       for (const line of [...linesOf(older), ...linesOf(path)].reverse()) {
         if (found.length >= most) break
-        const read = v.safeParse(entry, parsed(line))
+        const read = v.safeParse(entry, tryJson(line))
         if (read.success && (origin === undefined || read.output.origin === origin)) found.push(read.output)
       }
       return found
@@ -111,13 +112,5 @@ function linesOf(path: string): string[] {
     })
   } catch {
     return []
-  }
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return undefined
   }
 }

@@ -1,15 +1,14 @@
 import * as v from 'valibot'
 import { listOf } from '../../cloud/clouds/forms.ts'
-import type { CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-session.ts'
+import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
-import { sentence } from '../cloud-send/outcome.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
+import { refusal } from './refusal.ts'
 
 const said = cleaner(
   v.object({
     busy: lenient(v.string()),
-    error: lenient(v.string()),
     movedTo: lenient(v.object({ held: lenient(listOf(v.string(), 10_000)) })),
   }),
 )
@@ -40,14 +39,12 @@ export function heldBot(
         ...(lapses && state === 'moving' && { lapse: true }),
       },
     )
-  const refuse = ({ body, status }: CloudAnswer, fallback: string) =>
-    Object.assign(new Error(sentence(said(body)?.error) ?? fallback), { status })
 
   /** Another computer of the person's may hold it, for a way of its own. */
   async function isOurs() {
     const answer = await ask('GET')
     if (answer.own && answer.status === 404) return false
-    if (!answer.ok) throw refuse(answer, `status ${answer.status}`)
+    if (!answer.ok) throw refusal(answer, `status ${answer.status}`)
     const { movedTo } = Object(answer.body)
     return movedTo?.state === 'moving' && movedTo.team?.id === team.id
   }
@@ -57,7 +54,7 @@ export function heldBot(
       const answer = await ask('POST', 'moving')
       const { busy, movedTo } = said(answer.body) ?? {}
       if (answer.status === 409 && busy !== undefined) return { busy }
-      if (!answer.ok || !movedTo) throw refuse(answer, 'My Cloud could not hold the bot.')
+      if (!answer.ok || !movedTo) throw refusal(answer, 'My Cloud could not hold the bot.')
       return { held: movedTo.held ?? [] }
     },
     async letGo() {
@@ -65,11 +62,11 @@ export function heldBot(
       const answer = await ask('DELETE')
       // A bot that was deleted there is held by nobody.
       const isDeleted = answer.own && answer.status === 404
-      if (!answer.ok && !isDeleted) throw refuse(answer, `status ${answer.status}`)
+      if (!answer.ok && !isDeleted) throw refusal(answer, `status ${answer.status}`)
     },
     async leaveLine() {
       const answer = await ask('POST', 'moved')
-      if (!answer.ok) throw refuse(answer, "My Cloud did not keep the bot's line.")
+      if (!answer.ok) throw refusal(answer, "My Cloud did not keep the bot's line.")
     },
   }
 }

@@ -1,11 +1,6 @@
 import * as v from 'valibot'
 import type { CloudAccountClient } from '../../cloud/cloud-account/cloud-account.ts'
-import {
-  type CloudAnswer,
-  type CloudTarget,
-  type OwnerSession,
-  sessionWith,
-} from '../../cloud/sessions/owner-session.ts'
+import { type CloudTarget, type OwnerSession, sessionWith } from '../../cloud/sessions/owner-session.ts'
 import type { Clock } from '../../ground/clock.ts'
 import { cleaner, lenient } from '../../ground/forms.ts'
 import type { Fetch } from '../../ground/requests.ts'
@@ -21,9 +16,9 @@ import { heldBot } from './held-bot.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
 import { hasLeftTeam, moveTeams } from './move-teams.ts'
+import { refusal } from './refusal.ts'
 import { copyAt, leavesBoth, type Sharing, sharedCopy } from './shared-bot.ts'
 
-const said = cleaner(v.object({ error: lenient(v.string()) }))
 const NAME_MAX = 300
 /** How a team's own server refuses to switch on a bot that it doesn't have. */
 const NOT_THERE = [404, 409, 410]
@@ -208,5 +203,3 @@ export function intoTeam(move: BotMove, needs: IntoTeamNeeds): MoveSides {
 
 export const left = (team: string) => `You're no longer in ${team}.`
 const final = (words: string) => Object.assign(new Error(words), { final: true })
-const refusal = ({ body, status }: CloudAnswer, fallback: string) =>
-  Object.assign(new Error(sentence(said(body)?.error) ?? fallback), { status })

@@ -3,13 +3,12 @@ import type { CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-sessi
 import { cleaner, lenient } from '../../ground/forms.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
-import { sentence } from '../cloud-send/outcome.ts'
 import { botsOf, choiceIn, type Notes } from './chosen-record.ts'
 import type { BotMove } from './move-record.ts'
+import { refusal } from './refusal.ts'
 
 const said = cleaner(
   v.object({
-    error: lenient(v.string()),
     held: lenient(v.boolean()),
     movedTo: lenient(
       v.looseObject({ back: lenient(v.literal(true)), team: lenient(v.looseObject({ id: lenient(v.string()) })) }),
@@ -128,5 +127,3 @@ async function isFree(cloud: Pick<OwnerSession, 'call'>, bot: string, here: stri
 
 const isNotHeld = ({ status, body }: CloudAnswer) => status === 409 && said(body)?.held === false
 const listed = (ids: ReadonlySet<string>) => (ids.size ? [...ids] : undefined)
-const refusal = ({ body, status }: CloudAnswer, fallback: string) =>
-  Object.assign(new Error(sentence(said(body)?.error) ?? fallback), { status })

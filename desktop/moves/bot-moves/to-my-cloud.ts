@@ -6,7 +6,6 @@ import type { Log } from '../../ground/log.ts'
 import type { MoveCheck } from '../cloud-send/check/check.ts'
 import type { CloudSend } from '../cloud-send/cloud-send.ts'
 import { itemKey } from '../cloud-send/kinds.ts'
-import { sentence } from '../cloud-send/outcome.ts'
 import { botsAmong, readSummary } from '../cloud-send/summary.ts'
 import { readAutomation, switchOn } from '../one-home/automations.ts'
 import type { LeaseUser } from '../one-home/move-lease.ts'
@@ -17,12 +16,12 @@ import { heldBot } from './held-bot.ts'
 import type { linesThere } from './lines-there.ts'
 import type { MoveSides } from './move-engine.ts'
 import type { BotMove } from './move-record.ts'
+import { refusal } from './refusal.ts'
 import { cloudOf } from './whose-cloud.ts'
 
 /** How often a Cloud is asked for this computer's turn while another one moves. */
 const TURN_MS = 60_000
 
-const said = cleaner(v.object({ error: lenient(v.string()) }))
 const scopeForm = cleaner(v.object({ scope: v.pipe(v.string(), v.nonEmpty()) }))
 const folders = cleaner(v.object({ bots: v.array(v.object({ id: v.string(), cwd: lenient(v.string()) })) }))
 
@@ -192,5 +191,3 @@ const isWholeThere = ({ ok, gaps, chats, attachments, secrets }: MoveCheck) =>
 
 const noAnswer = ({ status }: CloudAnswer) =>
   Object.assign(new Error('Marlzelk on this computer did not answer.'), { status })
-const refusal = ({ body, status }: CloudAnswer, fallback: string) =>
-  Object.assign(new Error(sentence(said(body)?.error) ?? fallback), { status })

@@ -4,7 +4,8 @@ import { cleaner } from '../../ground/forms.ts'
 
 /** So many conversations are looked at in one request. */
 const AT_ONCE = 200
-const verdict = cleaner(
+/** What a place lacks of the rows that it was asked about. */
+export const readMissing = cleaner(
   v.object({ conversations: v.array(v.object({ threadId: v.string(), missing: v.array(v.unknown()) })) }),
 )
 
@@ -21,6 +22,7 @@ export async function lookForRows(
     const conversations = rows.slice(from, from + AT_ONCE).map(({ threadId, id }) => ({ threadId, ids: [id] }))
     const answer = await place.call('POST', '/api/cloud-send/chats/verify', { v: 1, conversations })
     if (!answer.ok) return
-    for (const { threadId, missing } of verdict(answer.body)?.conversations ?? []) seen(threadId, missing.length > 0)
+    for (const { threadId, missing } of readMissing(answer.body)?.conversations ?? [])
+      seen(threadId, missing.length > 0)
   }
 }

@@ -97,9 +97,13 @@ export function planSend({
   }
 }
 
+/** The bots of which nothing is there yet. */
+export const wholeBots = (rows: readonly PlanRow[]): ReadonlySet<string> =>
+  new Set(rows.flatMap(({ kind, state, id }) => (kind === 'bot' && state === 'only-here' && id) || []))
+
 /** The rows that a send carries. What belongs to a bot that goes whole goes with it, or after it. */
 export function waitingRows(rows: readonly PlanRow[]): readonly PlanRow[] {
-  const whole = new Set(rows.flatMap(({ kind, state, id }) => (kind === 'bot' && state === 'only-here' && id) || []))
+  const whole = wholeBots(rows)
   return rows.filter(
     ({ state, bot }) => (state === 'only-here' || state === 'to-update') && !(bot !== undefined && whole.has(bot)),
   )

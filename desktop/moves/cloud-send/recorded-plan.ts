@@ -1,5 +1,5 @@
 import { EMPTY, type PlanRow, type SendItem, type SendSummary } from './kinds.ts'
-import { planSend, type SendPlan } from './plan.ts'
+import { planSend, type SendPlan, wholeBots } from './plan.ts'
 import { settle, settleCameHome } from './recording.ts'
 import type { SendRecord } from './send-record.ts'
 
@@ -37,7 +37,7 @@ export function planByRecord({ record, here, there, force = [], move, ownMove }:
       record.put('created', key, undefined)
     }
     // What belongs to a bot that goes anew is there no more, either, and goes after it.
-    const anew = new Set(rows.flatMap(({ kind, state, id }) => (kind === 'bot' && state === 'only-here' && id) || []))
+    const anew = wholeBots(rows)
     for (const { key, bot = '' } of rows) if (anew.has(bot)) record.put('sent', key, undefined)
     for (const { key, differs = [] } of rows) {
       if (!move || !differs.length) continue

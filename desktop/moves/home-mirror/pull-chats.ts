@@ -3,7 +3,7 @@ import { cleaner, cleanerInTurns, fittingInTurns, fittingItems, lenient } from '
 import { readChatPage } from '../cloud-send/carriers/chats.ts'
 import { type ChatHead, chatHead } from '../cloud-send/carriers/waiting-chats.ts'
 import { readTaken } from '../cloud-send/chat-batch.ts'
-import { lookForRows } from '../cloud-send/lost-rows.ts'
+import { lookForRows, readMissing } from '../cloud-send/lost-rows.ts'
 import { withoutRights } from '../cloud-send/rights.ts'
 import { failedBy } from './answers.ts'
 import { type BothSides, bringAttachment, missingHere } from './attachments.ts'
@@ -19,9 +19,6 @@ const TRIES = 20
 
 const listing = cleanerInTurns(v.objectAsync({ dataDir: v.string(), conversations: fittingInTurns(chatHead) }))
 const idsPage = cleaner(v.object({ ids: fittingItems(v.string()), more: lenient(v.boolean()) }))
-const lacking = cleaner(
-  v.object({ conversations: v.array(v.object({ threadId: v.string(), missing: v.array(v.unknown()) })) }),
-)
 
 /**
  * Brings the rows that My Cloud gathered while this computer was away. Rows that are here stay as they are. Fails when
@@ -175,7 +172,7 @@ export async function pullChats({
           conversations: [{ threadId, ids: page.ids }],
         })
         if (!checked.ok) throw failedBy(checked, 'Marlzelk on this computer did not answer.')
-        if (lacking(checked.body)?.conversations[0]?.missing.length !== 0) return false
+        if (readMissing(checked.body)?.conversations[0]?.missing.length !== 0) return false
       }
       if (!page.more) return true
     }

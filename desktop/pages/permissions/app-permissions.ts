@@ -1,6 +1,7 @@
 import type { Sender } from '../../../platform/hub.ts'
 import type { Page } from '../../../platform/pages.ts'
 import type { PermissionRequest } from '../../../platform/profiles.ts'
+import { webOrigin } from '../../ground/web-origin.ts'
 
 const ALLOWED_APP_PERMISSIONS = ['notifications', 'clipboard-read', 'clipboard-sanitized-write', 'fullscreen']
 
@@ -31,11 +32,6 @@ type Asked = Omit<PermissionRequest, 'page'> & { readonly page?: Page | undefine
 function matches(asking: unknown, trusted: unknown): boolean {
   const [one, other] = [webOrigin(asking), webOrigin(trusted)]
   return one !== undefined && one === other
-}
-
-function webOrigin(value: unknown): string | undefined {
-  const origin = typeof value === 'string' ? URL.parse(value)?.origin : undefined
-  return origin === 'null' ? undefined : origin
 }
 
 /** The microphone and nothing else. An empty list comes before a screen capture, which is decided elsewhere. */

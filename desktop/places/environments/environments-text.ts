@@ -15,6 +15,7 @@ import {
   isRemote,
   LOCAL_ID,
 } from '../../ground/saved-places/environments.ts'
+import { tryJson } from '../../ground/try-json.ts'
 
 export const noEnvironments: EnvironmentsState = { environments: [], activeId: LOCAL_ID }
 
@@ -26,7 +27,7 @@ interface Reading {
 
 /** Reads the saved places. What is malformed is left out alone; a text of no known version gives no places at all. */
 export function parseEnvironments(text: string): Reading {
-  const read = v.safeParse(savedDocument, parsed(text))
+  const read = v.safeParse(savedDocument, tryJson(text.replace(/^\uFEFF/, '')))
   if (!read.success) return { state: noEnvironments, whole: false }
   const { environments: elements, activeId, localColor } = read.output
   const environments = readEntries(elements ?? [])
@@ -39,14 +40,6 @@ export function parseEnvironments(text: string): Reading {
 
 export const serializeEnvironments = ({ environments, activeId, localColor }: EnvironmentsState): string =>
   `${JSON.stringify({ version: 2, environments, activeId, localColor }, null, 2)}\n`
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text.replace(/^\uFEFF/, ''))
-  } catch {
-    return undefined
-  }
-}
 
 /** Entries as they were saved, without those that can’t be understood. */
 export function readEntries(elements: readonly unknown[]): EnvironmentEntry[] {

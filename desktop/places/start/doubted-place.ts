@@ -1,11 +1,11 @@
 import * as v from 'valibot'
 import type { AppWindow } from '../../../platform/windows.ts'
-import { webOrigin } from '../../app/main-window/navigation-fences.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { activeRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import { webOrigin } from '../../ground/web-origin.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 
 /** A place that a start didn't open by itself. */

@@ -1,9 +1,9 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { Page } from '../../../platform/pages.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
-import { webOrigin } from '../../app/main-window/navigation-fences.ts'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import { activeRemote } from '../../ground/saved-places/environments.ts'
+import { webOrigin } from '../../ground/web-origin.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 

@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import { tryJson } from '../../ground/try-json.ts'
 
 const BOOT_PROBE_FAST_INTERVAL_MS = 25
 const BOOT_PROBE_FAST_WINDOW_MS = 5_000
@@ -97,7 +98,7 @@ function askPort(port: number, limitMs: number): Promise<Health> {
       } catch {
         // What broke off is no server's word.
       }
-      end({ status: answer.statusCode, json: parsed(said) })
+      end({ status: answer.statusCode, json: tryJson(said) })
     }).on('error', () => end(undefined))
     const limit = setTimeout(() => {
       end(undefined)
@@ -108,14 +109,6 @@ function askPort(port: number, limitMs: number): Promise<Health> {
       settle(health)
     }
   })
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 /** What the log says of a child that didn't become the server. */

@@ -1,3 +1,5 @@
+import { webOrigin } from '../../ground/web-origin.ts'
+
 /** The keyboard with all its chords, the pointer, what is copied here and there, and the whole screen. */
 const DESKTOP_VIEWER_PERMISSIONS = [
   'keyboardLock',
@@ -9,12 +11,6 @@ const DESKTOP_VIEWER_PERMISSIONS = [
 
 /** What another desktop's page may do here, and no other page that it leads to. Either side can be a whole address. */
 export function desktopViewerPermissionAllowed(permission: unknown, requesting: unknown, viewer: unknown): boolean {
-  const origin = originOf(requesting)
-  return DESKTOP_VIEWER_PERMISSIONS.some((name) => name === permission) && !!origin && origin === originOf(viewer)
-}
-
-/** None for what no server sent, so that two such pages never count as one. */
-function originOf(address: unknown): string | undefined {
-  const origin = typeof address === 'string' ? URL.parse(address)?.origin : undefined
-  return origin === 'null' ? undefined : origin
+  const origin = webOrigin(requesting)
+  return DESKTOP_VIEWER_PERMISSIONS.some((name) => name === permission) && !!origin && origin === webOrigin(viewer)
 }
