@@ -29,8 +29,8 @@ test('the person lets their own server use this computer, and one tap gives a bo
   await there.run(`${section}.click()`)
   const row = (words: string) =>
     `[...document.querySelectorAll('.setting')].find((one) => one.innerText.startsWith('${words}'))`
-  await until('the switch', () => there.run(`Boolean(${row('Its bots may use your computer')})`))
-  await there.run(`${row('Its bots may use your computer')}.click()`)
+  await until('the switch', () => there.run(`Boolean(${row('Its bots may use this computer')})`))
+  await there.run(`${row('Its bots may use this computer')}.click()`)
   const box = await pages.showing('Let Office use this computer?')
   assert.match(String(await box.run('document.body.innerText')), new RegExp(office.origin))
   await box.run(press('Allow'))

@@ -105,7 +105,7 @@ export function desktopsBeside({ hide }) {
         'div',
         { class: 'who' },
         h('h2', {}, 'Other desktops'),
-        h('p', { class: 'soft' }, 'Of two at a time, one has your keys'),
+        h('p', { class: 'soft' }, 'Two at a time; you type in one of them'),
       ),
       h('button', { class: 'quiet', onclick: hide }, 'Hide'),
     ),

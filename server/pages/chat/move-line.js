@@ -23,7 +23,7 @@ const WORK = {
 }
 /** They can still stay. */
 const GO = ['copy', 'wait']
-const toSettings = (label) => h('button', { class: 'quiet', 'data-to': '/settings/teams' }, label)
+const choose = () => h('button', { class: 'quiet', 'data-to': '/settings/teams' }, 'Choose')
 const isOver = ({ phase }) => phase === 'done' || phase === 'back'
 
 /** How the move of all bots to My Cloud stands, for as long as there is something to say. */
@@ -31,6 +31,7 @@ export function moveLine({ cloudSendPage: moves }) {
   const element = h('div', { role: 'status' })
   const close = () => moves.dismiss('one-home').then(show)
   const retry = () => moves.moveRetry().then(show)
+  const keepHere = () => moves.setKeepHere(true).then(read)
   const read = () => moves.notice().then(show, () => {}) // Other people's pages are told nothing.
   let phase
   let isLate = false
@@ -51,8 +52,8 @@ export function moveLine({ cloudSendPage: moves }) {
     element.replaceChildren(
       ...(said ? [h('p', {}, ...(reason(move, there) ?? said)), ...leftHere(move)] : []),
       ...(isLate ? [h('p', { class: 'soft' }, LATE)] : []),
-      ...(move?.phase === 'choose' ? [toSettings('Choose')] : []),
-      ...(said && GO.includes(move.phase) ? [toSettings('Keep them here')] : []),
+      ...(move?.phase === 'choose' ? [choose()] : []),
+      ...(said && GO.includes(move.phase) ? [operation('Keep them here', keepHere)] : []),
       ...(said && isOver(move) ? [operation('Close', close)] : []),
       ...(move?.failing ? [operation('Try again', retry)] : []),
     )

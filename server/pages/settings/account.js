@@ -1,4 +1,5 @@
 import { action, fact, group, live } from '../shared/controls.js'
+import { own } from '../shared/elements.js'
 import { byMail, inBrowser, NOT_BY_BROWSER } from '../shared/sign-in.js'
 
 /** Why the sign-in is as it is, where that needs saying. */
@@ -26,7 +27,8 @@ const ofAccount = ({ status, message, account, enrollment, reset }) => ({
 export default ({ fwb }) => {
   const { cloudAccount } = fwb
   let mail
-  const signOut = () => action('Sign out', 'Sign out', () => cloudAccount.signOut())
+  const signOut = ({ email }, about) =>
+    action(email ? own(email) : 'Your account', 'Sign out', () => cloudAccount.signOut(), { about })
   const states = {
     restoring: () => [fact('One moment', 'Your sign-in is being read…')],
     'signed-out'() {
@@ -39,20 +41,18 @@ export default ({ fwb }) => {
       action('No page there?', 'Open it again', () => cloudAccount.reopen()),
       action('Not now', 'Cancel', () => cloudAccount.cancel()),
     ],
-    connected: ({ email }) => [
-      fact('Signed in', email),
+    connected: (account) => [
+      signOut(account, 'Signed in'),
       action('Your account’s own page', 'Open', () => cloudAccount.openDashboard()),
-      signOut(),
     ],
-    'reauth-required': ({ email }) => [
-      fact('Your sign-in has ended', email),
+    'reauth-required': (account) => [
       action('Be with your Clouds again', 'Sign in again', () => cloudAccount.signInAgain()),
-      signOut(),
+      signOut(account, 'Its sign-in has ended'),
     ],
-    unavailable: () => [
+    unavailable: (account) => [
       fact('The service doesn’t answer', 'The app keeps trying'),
       action('Try now', 'Try again', () => cloudAccount.refresh()),
-      signOut(),
+      signOut(account),
     ],
   }
   return [

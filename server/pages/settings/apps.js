@@ -57,7 +57,7 @@ function rowsOf({ id, kind, name }, { appInstall, localApps }) {
         all.querySelector('h3').textContent = all.ariaLabel = name
         if (await installed()) await install()
       },
-      { name: { label: 'Its name', value: name } },
+      { name: { label: 'Name', value: name } },
     ),
   )
   return all

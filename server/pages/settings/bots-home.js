@@ -53,6 +53,8 @@ export async function botsHome(moves) {
         hear()
         return state.on
       },
+      // The card below the sections keeps them, too.
+      onState: (run) => moves.onNotice(() => moves.keepHere().then(({ on }) => run(on))),
     }),
     live(
       now,

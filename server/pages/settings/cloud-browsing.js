@@ -1,15 +1,12 @@
-import { fact, group, live, looked, toggle } from '../shared/controls.js'
+import { fact, group, live, toggle } from '../shared/controls.js'
 
-/** What browsers of My Cloud may use of this computer. Nothing while there is none that may. */
-export function cloudBrowsing({ browsing, lendChrome }) {
-  // The tray pauses it, and a sign-out ends it.
-  const source = looked(browsing, () => now)
-  const now = live(
-    source,
-    (lent) => lent,
-    (lent) => (lent ? [groupOf(lent)] : []),
+/** What browsers of My Cloud may use of this computer, as `lent` tells. Nothing while there is none that may. */
+export function cloudBrowsing({ lendChrome }, lent) {
+  return live(
+    lent,
+    (now) => now,
+    (now) => (now ? [groupOf(now)] : []),
   )
-  return now
 
   function groupOf({ internet, ownBrowsers, chrome, paused }) {
     const state = (isLent) => (!isLent ? 'Not lent' : paused ? 'Paused' : 'Lent')

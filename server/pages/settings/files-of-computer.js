@@ -2,13 +2,13 @@ import { action, entry, group } from '../shared/controls.js'
 
 const NOT_SHOWN = {
   missing: 'It isn’t there any more.',
-  invalid: 'Bots here can’t use this file, or it isn’t on your computer.',
+  invalid: 'Bots here can’t use this file, or it isn’t on this computer.',
 }
 
 /** On the page of a person's own Cloud: what its bots may use on the computer that shows this page. */
 export const filesOfComputer = ({ reveal, pickFolder }) =>
   group(
-    'Files on your computer',
+    'Files on this computer',
     undefined,
     entry(
       'A file that a bot has named',

@@ -1,12 +1,24 @@
+import { group, looked } from '../shared/controls.js'
 import { cloudBrowsing } from './cloud-browsing.js'
 import { lentServers } from './lent-servers.js'
+import { pause } from './pause.js'
 import { screenControl } from './screen-control.js'
 import { sharedFolders } from './shared-folders.js'
 
 /** What bots may use of this computer. */
-export default ({ fwb }) => [
-  ...(fwb.cloudAccount?.files ? sharedFolders(fwb.cloudAccount.files) : []),
-  fwb.localControl && screenControl(fwb),
-  cloudBrowsing(fwb.computerSharing),
-  lentServers(fwb),
-]
+export default async ({ fwb }) => {
+  const { computerSharing: sharing } = fwb
+  // The tray pauses it, and a sign-out ends it.
+  const lent = looked(sharing.browsing, () => browsing)
+  const browsing = cloudBrowsing(sharing, lent)
+  const isLent = Boolean(await sharing.browsing())
+  const read = async () => (await sharing.browsing())?.paused
+  return [
+    isLent &&
+      group(undefined, undefined, pause(sharing, { read, onState: (run) => lent.onState((now) => run(now?.paused)) })),
+    ...(fwb.cloudAccount?.files ? sharedFolders(fwb.cloudAccount.files) : []),
+    fwb.localControl && screenControl(fwb),
+    browsing,
+    lentServers(fwb, { isLent }),
+  ]
+}

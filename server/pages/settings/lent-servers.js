@@ -1,5 +1,6 @@
 import { action, choice, fact, group, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
+import { pause } from './pause.js'
 
 const ACTIONS = {
   list_files: 'Looked into',
@@ -16,28 +17,23 @@ const line = ({ at, action: what, detail, ok }) =>
   `${time.format(at)}: ${ACTIONS[what] ?? 'Asked for'} ${detail}${ok ? '' : ' (didn’t work)'}`
 
 /** The person's own servers, each with what its bots may use here. One that doesn't answer holds up no other section. */
-export function lentServers(fwb) {
+export function lentServers(fwb, { isLent }) {
   const area = h('div')
-  groups(fwb).then(
+  groups(fwb, isLent).then(
     (all) => area.append(...all),
     () => area.append(h('p', { class: 'trouble', role: 'alert' }, 'Your own servers can’t be shown now.')),
   )
   return area
 }
 
-async function groups({ computerSharing: sharing, environments }) {
+async function groups({ computerSharing: sharing, environments }, isLent) {
   const [servers, { environments: places }] = await Promise.all([sharing.servers(), environments.state()])
   const [first] = servers
-  const all = first
-    ? toggle('Pause', {
-        about: 'No bot from elsewhere uses this computer until you go on.',
-        read: () => first.paused,
-        change: (on) => (on ? sharing.pause() : sharing.resume()),
-      })
-    : fact('Now', 'None yet')
+  const all = first ? pause(sharing, { read: () => first.paused }) : fact('Now', 'None yet')
   const lent = servers.map(({ id }) => lentServer(sharing, find(places, id)))
   return [
-    group('Your own servers', 'One that is yours alone can use this computer, too.', all),
+    // Once My Cloud uses this computer, too, the pause stands above.
+    ...(first && isLent ? [] : [group('Your own servers', 'One that is yours alone can use this computer, too.', all)]),
     ...(await Promise.all(lent)),
   ]
 }

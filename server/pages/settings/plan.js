@@ -1,5 +1,5 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
-import { newCloud, newOrganization, inWords as paid, toChoose } from '../shared/new-cloud.js'
+import { newCloud, newOrganization, inWords as paid, planName, toChoose } from '../shared/new-cloud.js'
 
 const source = 'app_settings'
 const colors = { blue: 'Blue', teal: 'Teal', purple: 'Purple', orange: 'Orange', red: 'Red', yellow: 'Yellow' }
@@ -17,13 +17,15 @@ const PAID = {
   confirming: 'Your payment has arrived. Your plan begins in a moment.',
   held: 'Your payment has arrived. The service looks into it before your plan begins.',
 }
-function inWords({ status, tier = 'this plan', renewal, checkout, purchase }) {
+function inWords({ status, tier, renewal, checkout, purchase }) {
   if (status === 'none' && purchase) return PAID[purchase.state]
-  if (status === 'none' && checkout) return `Pay for ${checkout.plan} in your browser. Once you have, it shows here.`
+  if (status === 'none' && checkout)
+    return `Pay for ${planName(checkout.plan)} in your browser. Once you have, it shows here.`
   if (status !== 'paid') return WORDS[status]
+  const plan = tier ? planName(tier) : 'this plan'
   const { cancelled, endsAt, renewsAt } = renewal ?? {}
-  if (cancelled) return `You pay for ${tier}. ${endsAt ? `It ends on ${day(endsAt)}.` : 'It won’t be renewed.'}`
-  return `You pay for ${tier}.${renewsAt ? ` It is renewed on ${day(renewsAt)}.` : ''}`
+  if (cancelled) return `You pay for ${plan}. ${endsAt ? `It ends on ${day(endsAt)}.` : 'It won’t be renewed.'}`
+  return `You pay for ${plan}.${renewsAt ? ` It is renewed on ${day(renewsAt)}.` : ''}`
 }
 
 /** What the person pays for, and how they change that. */
@@ -48,7 +50,7 @@ export default async ({ fwb }) => {
           action('Your payment in the browser', 'Open it again', () =>
             cloudAccount.reopenCheckout(checkout.plan, source),
           ),
-          action('Or in another browser', 'Copy its link', () =>
+          action('Or in another browser', 'Copy link', () =>
             cloudAccount.copyCheckoutLink().then((done) => done !== false && 'Copied.'),
           ),
         ]

@@ -1,4 +1,5 @@
 import { action, fact, group, live, looked } from '../shared/controls.js'
+import { own } from '../shared/elements.js'
 import { byMail } from '../shared/sign-in.js'
 
 const STATES = { connecting: 'Being set up', error: 'Doesn’t work now' }
@@ -44,20 +45,19 @@ export function secureAddress({ companion, companionAccount }, link) {
       mail = undefined
       source.tell(state)
     }
-    const signOut = action('Sign out', 'Sign out', after(companionAccount.signOut))
+    const signOut = (about) => action(own(email), 'Sign out', after(companionAccount.signOut), { about })
     if (status === 'signed-out' || problem === 'sign_in') {
       // They may have been elsewhere to read their mail.
       const isSent = Boolean(email) && !problem
       mail ??= signIn(email, isSent)
-      return [message && fact(message), problem !== 'unconfigured' && mail, email && !isSent && signOut]
+      return [message && fact(message), problem !== 'unconfigured' && mail, email && !isSent && signOut()]
     }
     mail = undefined
     const none = paused ? 'Given back: no phone came for a month' : 'Comes with the next phone that you pair'
     return [
-      fact('Signed in', email),
+      signOut('Signed in'),
       fact('Its address', STATES[status] ?? endpoint ?? none, message),
       status === 'error' && action('Try now', 'Try again', after(companionAccount.retry)),
-      signOut,
     ]
   }
 

@@ -16,11 +16,11 @@ const SCREEN = {
 export async function useOfComputer({ lendComputer }) {
   const first = await lendComputer.state()
   if (!first.lendable)
-    return WHY[first.why] && group(undefined, undefined, fact('Your computer', 'Not used', WHY[first.why]))
+    return WHY[first.why] && group(undefined, undefined, fact('This computer', 'Not used', WHY[first.why]))
   const more = h('div', { class: 'live' })
   function draw({ on, paused, screen }) {
     const rows = on && [
-      paused && fact('Now', 'Paused', 'You paused the use of your computer by bots.'),
+      paused && fact('Now', 'Paused', 'No bot from elsewhere uses this computer until you go on.'),
       screen && fact('Apps and screen', 'Not now', SCREEN[screen] ?? 'The app’s control of the screen isn’t running.'),
       screen === 'permissions' &&
         action('Apps and screen', 'Allow…', async () => {
@@ -35,7 +35,7 @@ export async function useOfComputer({ lendComputer }) {
   return group(
     undefined,
     undefined,
-    toggle('Its bots may use your computer', {
+    toggle('Its bots may use this computer', {
       about: 'The app asks you first.',
       read: () => first.on,
       async change(on) {

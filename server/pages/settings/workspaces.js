@@ -40,7 +40,7 @@ export default async ({ fwb, again }) => {
         'A workspace on this computer',
         'Make it',
         ({ name }) => workspaces.local.create(name),
-        { name: 'Its name' },
+        { name: 'Name' },
         { about: 'It has bots and conversations of its own, as for work and for home.' },
       ),
     ),

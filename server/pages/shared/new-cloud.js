@@ -21,9 +21,12 @@ export function inWords({ outcome, blocked }) {
   throw new Error(BLOCKED[blocked] ?? 'That didn’t work. Please try again later.')
 }
 
+/** The service has it in small letters. */
+export const planName = (tier) => `${tier[0].toUpperCase()}${tier.slice(1)}`
+
 /** Plans to choose from, by name and price. */
 export const toChoose = (plans) =>
-  Object.fromEntries(plans.map(({ tier, amount }) => [tier, `${tier}, $${amount / 100} a month`]))
+  Object.fromEntries(plans.map(({ tier, amount }) => [tier, `${planName(tier)}, $${amount / 100} a month`]))
 
 /** Buying a further Cloud, and the one that is on its way. Nothing for somebody who isn't signed in. */
 export function newCloud(cloudAdd, { signedIn, canAdd, blocked, count, offer, adding }, source) {
