@@ -76,7 +76,7 @@ test('two virtual machines stand beside the chat, one of them takes the keys, an
     await until('watching', () => page.run(`document.querySelectorAll('.desktops .deeds').length === 2`))
     await press('Take over', place && 0)
     await until('the keys', () =>
-      page.run(`/^It has your keys/m.test(document.querySelectorAll('.desktops > section')[${place}].innerText)`),
+      page.run(`/^You type here/m.test(document.querySelectorAll('.desktops > section')[${place}].innerText)`),
     )
   }
   assert.deepEqual(

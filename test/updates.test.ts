@@ -9,6 +9,8 @@ test('Settings say how a saved server is, and one button updates it once its bot
   const office = await world.server({ name: 'Office', version: '0.0.8' })
   office.wish({ latest: '0.0.9' })
   const { page, pages } = await start()
+  // Who looks at their servers before they sign in at one sees it signed out for a moment.
+  await page.run('fwb.environments.status()')
   await page.run(`fwb.workspaces.add('link', '${office.origin}', '${office.admit()}')`).catch(() => {})
   const there = await pages.showing('Signed in as its owner')
   await there.run(`fetch('/api/bots').then((answer) => answer.json()).then(({ bots: [{ id }] }) =>

@@ -1,5 +1,5 @@
 import { onFirstUse } from '../ground/first-use.ts'
-import { isRemote } from '../ground/saved-places/environments.ts'
+import { activeRemote, isRemote } from '../ground/saved-places/environments.ts'
 import { isHandSaved } from '../places/environments/hand-saved.ts'
 import { wayTo } from '../places/places-together/tunnel.ts'
 import type { SavedServer, ServerStatus } from '../places/servers/server-status.ts'
@@ -76,6 +76,14 @@ export function wireServerStatus({
       const before = reached
       reached = new Set(handSaved().flatMap((entry) => (entry.ssh && wayTo(entry, tunnel) === 'up' ? [entry.id] : [])))
       for (const id of reached.difference(before)) recheck(id)
+    },
+    /** Whoever was signed out of a server may have just signed in on its page. */
+    pageStopped() {
+      const shown = activeRemote(places.current())
+      const status = opened()
+        ?.list()
+        .find(({ id }) => id === shown?.id)
+      if (status?.state === 'signedOut') recheck(status.id)
     },
     close: () => opened()?.stop(),
   }

@@ -100,6 +100,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
         { name: 'bots of all places', run: areas.together.arrived },
         { name: 'behind My Cloud', run: areas.together.background.settled },
         { name: 'own home', run: areas.moves.ownHome.arrived },
+        { name: 'how servers are', run: areas.serverStatus.pageStopped },
         { name: 'clicked note', run: areas.notifications.arrived },
         { name: 'computer sharing offer', run: areas.lending.pageStopped },
       ]),

@@ -184,7 +184,7 @@ function desktopAt(place, desktop) {
     ),
     changed() {
       const { status, interactive } = desktop.state
-      state.textContent = status === 'opening' ? 'Opening…' : interactive ? 'It has your keys' : 'You watch'
+      state.textContent = status === 'opening' ? 'Opening…' : interactive ? 'You type here' : 'You watch'
       hand.textContent = interactive ? 'Only watch' : 'Take over'
       laid.again()
     },

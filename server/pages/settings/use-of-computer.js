@@ -21,7 +21,7 @@ export async function useOfComputer({ lendComputer }) {
   function draw({ on, paused, screen }) {
     const rows = on && [
       paused && fact('Now', 'Paused', 'No bot from elsewhere uses this computer until you go on.'),
-      screen && fact('Apps and screen', 'Not now', SCREEN[screen] ?? 'The app’s control of the screen isn’t running.'),
+      screen && fact('Apps and screen', 'Not now', SCREEN[screen] ?? 'Turn them on under “Lending”.'),
       screen === 'permissions' &&
         action('Apps and screen', 'Allow…', async () => {
           draw(await lendComputer.allowScreen())
