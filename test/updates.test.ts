@@ -50,7 +50,7 @@ test('Settings say how a saved server is, and one button updates it once its bot
   office.endSessions()
   await open('workspaces')
   await click('Try now')
-  await says('no longer signed in there')
+  await says('isn’t signed in there')
   await office.stop()
   await click('Try now')
   await says('Doesn’t answer just now')

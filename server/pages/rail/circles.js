@@ -3,7 +3,7 @@ import { h, own, unseen } from '../shared/elements.js'
 /** Why a server can't be used, by the desktop's word. */
 const REACH = {
   'not-running': 'the app isn’t running there',
-  'access-removed': 'this computer is no longer signed in there',
+  'access-removed': 'this computer isn’t signed in there',
   'needs-update': 'runs an older release',
   'other-network': 'on a network that this computer isn’t on',
   'tailscale-off': 'Tailscale is off on this computer',

@@ -17,10 +17,10 @@
  */
 export const groups = {
   You: { account: 'Account', plan: 'Plan', organization: 'Organization' },
-  Places: { workspaces: 'Your places', server: 'This place' },
+  Places: { workspaces: 'Your places', server: 'This place', updates: 'Updates' },
   Bots: { teams: 'Where your bots live', keys: 'Keys', apps: 'Apps' },
   'This computer': { notifications: 'Permissions', lending: 'Lending', phone: 'Phone', awake: 'Awake' },
-  App: { appearance: 'General', updates: 'Updates', privacy: 'Privacy', about: 'About' },
+  App: { appearance: 'General', privacy: 'Privacy', about: 'About' },
   Development: { bridge: 'Bridge' },
 }
 
