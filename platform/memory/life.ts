@@ -13,6 +13,7 @@ export interface LifeOptions {
   readonly folder?: string
   readonly args?: readonly string[]
   readonly packaged?: boolean
+  readonly version?: string
   readonly locale?: string
   /** Another start of the app has the lock. */
   readonly running?: boolean
@@ -23,7 +24,7 @@ export interface LifeOptions {
 const program = '/opt/app/app'
 
 export function createLife(options: LifeOptions, windows: () => AppWindow[]) {
-  const { system = 'linux', args = [], packaged = true, locale = 'en-GB', running = false } = options
+  const { system = 'linux', args = [], packaged = true, version = '1.0.0', locale = 'en-GB', running = false } = options
   const events = createEmitter<LifeEvents>()
   const switches = new Map<string, string>()
   const seen = {
@@ -42,7 +43,7 @@ export function createLife(options: LifeOptions, windows: () => AppWindow[]) {
   let ending = false
 
   const life: Life = {
-    facts: { packaged, name: 'app', version: '1.0.0' },
+    facts: { packaged, name: 'app', version },
     args: [...args],
     folder(name) {
       root ??= temporaryFolder()

@@ -1,7 +1,6 @@
 import { createPictures } from '../linux/pictures/pictures.ts'
 import type { Page } from '../pages.ts'
 import type { Shell } from '../shell.ts'
-import type { UpdateClient } from '../updates.ts'
 import type { Display, WindowOptions } from '../windows.ts'
 import { createChildren, type MemoryChild } from './children.ts'
 import { createDesk, type Missing } from './desk.ts'
@@ -21,7 +20,7 @@ export interface MemoryOptions extends LifeOptions {
   /** What this desktop doesn't offer. */
   readonly without?: readonly (Missing | 'sleep-holds')[]
   readonly displays?: readonly [Display, ...Display[]]
-  readonly updates?: UpdateClient
+  readonly updates?: Shell['updates']
   /** A network in place of `web`, which keeps no record. */
   readonly network?: Answer
   /** What each program does that the app starts. */
@@ -101,9 +100,9 @@ export function createMemoryShell({
     startChild: children.startChild,
     keepPort: (number) => ({ number, descriptor: -1, release() {} }),
     dropChildAhead() {},
-    async updates() {
+    async updates(needs) {
       if (!updates) throw new Error('updater unavailable')
-      return updates
+      return updates(needs)
     },
   }
 

@@ -1,6 +1,7 @@
 import './stage.ts'
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
+import { runCompanion } from '../../companion/companion.ts'
 import { beginLaunch } from '../../desktop/app/launch/begin-launch.ts'
 import { openDisk } from '../../desktop/files-sync/disk/disk.ts'
 import { DISK_PROCESS } from '../../desktop/files-sync/disk-process.ts'
@@ -8,12 +9,17 @@ import { landChanges } from '../../desktop/lending/away/land-changes.ts'
 import { repositoryIn } from '../../desktop/lending/away/repository.ts'
 import { checkFolder } from '../../desktop/lending/grants/folder-check.ts'
 import { JOB_PROCESS } from '../../desktop/lending/jobs/job-process.ts'
+import { type AskedJob, doSharedOperation } from '../../desktop/lending/jobs/shared-computer-access.ts'
 import { startApp } from '../../desktop/main.ts'
+import { COMPANION_PROCESS } from '../../desktop/phone/companion/companion.ts'
+import { PORTS } from '../../desktop/phone/companion/ports.ts'
 import { RAIL_PATH } from '../../desktop/places/rail/window-rail.ts'
+import { createEmitter } from '../../platform/emitter.ts'
 import type { MemoryChild } from '../../platform/memory/children.ts'
 import type { Inside } from '../../platform/memory/inside.ts'
 import { createMemoryShell } from '../../platform/memory/shell.ts'
 import type { Cookie } from '../../platform/profiles.ts'
+import type { UpdateClient, UpdateEvents, UpdateNeeds } from '../../platform/updates.ts'
 import { realClock } from '../../server/clock.ts'
 import { CONTROL_FILE, createControl } from '../../server/control.ts'
 import { Answer, type Handler } from '../../server/http.ts'
@@ -47,12 +53,15 @@ interface Running {
 }
 
 /** One of the person's computers, with the app on it and its server, in this process. */
-export function openComputer({ name, folder, world, hosted }: Needs) {
+export function openComputer({ name, folder, world, hosted, worked }: Needs) {
   const dataDir = join(folder, 'data')
   mkdirSync(dataDir, { recursive: true })
   /** Who listens on which port of this computer. */
   const ports = new Map<string, Handler>()
-  const local = fetchFrom((origin) => ports.get(origin))
+  /** The same of its companion, which lets phones in. */
+  const doors = new Map<string, Program['reach']>()
+  const toServers = fetchFrom((origin) => ports.get(origin))
+  const local = (request: Request) => (doors.get(new URL(request.url).origin) ?? toServers)(request)
   let running: Running | undefined
   let online = true
   /** What the window is signed in with, from launch to launch. */
@@ -68,10 +77,13 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
   let diskFull = false
   let serverPid: number | undefined
   let served = dataDir
+  let version = 0
 
   const computer = {
     name,
     dataDir,
+    /** The person has paused all lending here. */
+    isPaused: false,
     /** In the app's own folder. */
     file: (file: string) => join(folder, 'app/data', file),
     /** One of the person's. */
@@ -204,6 +216,9 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       runAs(own, () => void sheet?.call('workspaces:open', id).catch(() => {}))
     },
     shown: () => computer.page().frame.url(),
+    /** What one of the person's phones asks of this computer. */
+    byPhone: (route: string, init?: RequestInit) =>
+      runAs(undefined, () => local(new Request(`http://127.0.0.1:${PORTS.devices}${route}`, init))),
     /** What its window is signed in with at other places. */
     async sessions() {
       const cookies = await its().desktop.shell.profiles.get().cookies.list()
@@ -229,17 +244,23 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       clockOff: () => clockOff,
       diskFull: () => diskFull,
     }
-    const env = { HOME: folder, KIV_DATA_DIR: dataDir, KIV_CLOUD_ORIGIN: hosted }
+    const env = {
+      ...{ HOME: folder, KIV_DATA_DIR: dataDir, KIV_CLOUD_ORIGIN: hosted },
+      KIV_COMPANION_DIR: join(folder, 'companion'),
+    }
     const desktop = runAs(own, () =>
       createMemoryShell({
         folder: join(folder, 'app'),
         args,
+        version: `1.0.${version}`,
+        updates: async (needs) => releases(needs),
         network: reach,
         runs(child) {
           const { name } = child.options
           if (own.alive && name === SERVER) void serve(child, own)
           if (own.alive && name === DISK_PROCESS) serveDisk(child, own)
-          if (own.alive && name === JOB_PROCESS) serveLooks(child, own)
+          if (own.alive && name === JOB_PROCESS) serveJobs(child, own)
+          if (own.alive && name === COMPANION_PROCESS) serveCompanion(child, own)
         },
         scripts(page) {
           if (running?.own === own && new URL(page.frame.url()).pathname === RAIL_PATH) running.sheet = page
@@ -248,6 +269,9 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
         ended: (again) => void ended(own, again),
       }),
     )
+    const companion = join(desktop.shell.life.folder('resources'), 'companion')
+    mkdirSync(companion, { recursive: true })
+    writeFileSync(join(companion, 'main.ts'), '')
     // They saved a key of a provider long ago.
     const keys = computer.file('credentials.bin')
     if (!existsSync(keys)) {
@@ -263,6 +287,24 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
       const launching = await beginLaunch(desktop.shell)
       if (launching) startApp(desktop.shell, launching, { env })
     })
+  }
+
+  /** There is always a newer one. */
+  function releases({ restart }: UpdateNeeds): UpdateClient {
+    const events = createEmitter<UpdateEvents>()
+    const next = { version: `1.0.${version + 1}` }
+    return {
+      ...{ packageType: 'AppImage', portable: '', pkexec: '' },
+      installOnQuit() {},
+      checkForUpdates: async () => events.emit('update-available', next),
+      async downloadUpdate() {},
+      downloaded: () => undefined,
+      quitAndInstall() {
+        version += 1
+        restart()
+      },
+      on: events.on,
+    }
   }
 
   function its(): Running {
@@ -344,14 +386,51 @@ export function openComputer({ name, folder, world, hosted }: Needs) {
     })
   }
 
-  /** Only the looks at folders that may be lent: no bot works on this computer from afar in these lives. */
-  function serveLooks(child: MemoryChild, own: Program) {
-    const toApp = (message: unknown) => own.alive && runAs(own, () => child.post(message))
-    child.listen((message) => {
-      const { id, work, asked } = Object(message)
-      if (work === 'folder to lend') toApp({ id, answer: checkFolder(asked) })
+  /** What bots do on this computer that live elsewhere: they look at folders, and work on files. */
+  function serveJobs(child: MemoryChild, own: Program) {
+    const toApp = (message: unknown) => own.alive && child.running && runAs(own, () => child.post(message))
+    const stops = new Map<number, AbortController>()
+    const works: Readonly<Record<string, (asked: never, signal: AbortSignal) => unknown>> = {
+      'folder to lend': checkFolder,
+      async 'shared operation'(asked: AskedJob, signal) {
+        const { isPaused } = computer
+        const result = await doSharedOperation(asked, { signal, programs: { endScreen() {} } } as never)
+        const { cloud } = Object(asked.grant)
+        if (!Object(result).isError) worked({ whose: cloud?.accountId, isPaused, what: asked.operation.action })
+        return result
+      },
+    }
+    child.listen(async (message) => {
+      const { id, work, asked, stop } = Object(message)
+      if (stop) return stops.get(stop)?.abort()
+      const stopping = new AbortController()
+      stops.set(id, stopping)
+      const answer = await runAs(own, async () => works[work]?.(asked as never, stopping.signal))
+      stops.delete(id)
+      toApp({ id, answer })
     })
     toApp({ groups: [] })
+  }
+
+  /** The phones' way in. It dies with the app, also at one of its own changes. */
+  function serveCompanion(child: MemoryChild, own: Program) {
+    const { env = {} } = child.options
+    const companion: Program = { ...own, doors }
+    runAs(companion, () =>
+      runCompanion({
+        env,
+        onMessage: (hear) => child.listen((message) => runAs(companion, () => hear(message))),
+        post: (message) => own.alive && runAs(own, () => child.post(message)),
+      }),
+    )
+    child.atEnd(() => {
+      companion.alive = false
+      doors.clear()
+      forgetTimersOf(companion)
+      const socket = env.KIV_COMPANION_INTERNAL_ORIGIN
+      if (socket) runAs(undefined, () => rmSync(dirname(socket), { recursive: true, force: true }))
+    })
+    if (own.alive) runAs(own, () => child.post({ type: 'marlzelk:companion-hears' }))
   }
 
   /** The app's server, as a program of its own. */
@@ -437,6 +516,15 @@ async function scripts(page: Inside) {
 
 export type Computer = ReturnType<typeof openComputer>
 
+/** What a bot did here that lives elsewhere. */
+export interface Job {
+  /** The account's id. */
+  readonly whose: string | undefined
+  /** The person had paused all lending when it came. */
+  readonly isPaused: boolean
+  readonly what: string
+}
+
 interface Needs {
   readonly name: string
   /** Its whole disk. */
@@ -444,4 +532,5 @@ interface Needs {
   readonly world: World
   /** The hosted service's address. */
   readonly hosted: string
+  readonly worked: (job: Job) => unknown
 }

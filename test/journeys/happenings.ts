@@ -5,6 +5,7 @@ import { HOMES } from './happenings/homes.ts'
 import { MY_CLOUD } from './happenings/my-cloud.ts'
 import { PLACES } from './happenings/places.ts'
 import { SINGLE_BOTS } from './happenings/single-bots.ts'
+import { TOGETHER } from './happenings/together.ts'
 import { TROUBLE } from './happenings/trouble.ts'
 
 /** What can happen next in somebody's life with the app: likely things often, nasty things often enough. */
@@ -17,4 +18,5 @@ export const HAPPENINGS = [
   ...TROUBLE,
   ...HOMES,
   ...FILES,
+  ...TOGETHER,
 ]

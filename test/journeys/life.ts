@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { ControlState } from '../../server/control.ts'
 import { openWorld } from '../../server/world.ts'
 import { ownerAt } from '../support/pass-between.ts'
-import { type Computer, openComputer } from './computer.ts'
+import { type Computer, type Job, openComputer } from './computer.ts'
 import { drawFrom } from './made-up-chance.ts'
 import { beginAnew, pass, passUntil, settled } from './made-up-time.ts'
 
@@ -43,7 +43,7 @@ export async function openLife(seed: number) {
   const computer = (name: string): Computer => {
     const folder = join(home, name.toLowerCase())
     mkdirSync(folder)
-    return openComputer({ name, folder, world, hosted: hosted.origin })
+    return openComputer({ name, folder, world, hosted: hosted.origin, worked: (job) => life.jobs.push(job) })
   }
   // Nobody reads what they were asked.
   for (const server of [hosted, cloud, bens, acme, garage]) server.wish({ record: false })
@@ -100,6 +100,14 @@ export async function openLife(seed: number) {
     wrote: new Map<string, string>(),
     /** What a bot made of a file in a lent folder's copy, and what it had read there. */
     changed: [] as { readonly name: string; readonly read: string; readonly text: string }[],
+    /** What bots did on the person's computers by themselves since somebody looked. */
+    jobs: [] as Job[],
+    /** Who used the laptop when somebody looked last. */
+    inUse: undefined as string | undefined,
+    /** What the person's phones prove themselves with, by the computer that let them in. */
+    phones: new Map<Computer, string>(),
+    /** Those that were removed there. */
+    shutOut: [] as (readonly [Computer, token: string])[],
     /** They removed or renamed some: what a bot made may be gone with that. */
     hasTidied: false,
     /** Bots that the person made, wherever. */

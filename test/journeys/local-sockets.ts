@@ -1,14 +1,24 @@
-import type { IncomingMessage, RequestOptions } from 'node:http'
+import { EventEmitter } from 'node:events'
+import type { IncomingMessage, RequestListener, RequestOptions } from 'node:http'
 import { syncBuiltinESMExports } from 'node:module'
+import type { ListenOptions } from 'node:net'
 import { PassThrough, Readable } from 'node:stream'
-import { program } from './programs.ts'
+import { program, runAs } from './programs.ts'
 
 type Hear = (answer: IncomingMessage) => void
 
-/** The app reaches its own server by Node.js's plain client. Here that takes the way of all other requests. */
+/** Where a program answers that has a file in place of a port. No computer has two. */
+const BY_FILE = 'http://localhost'
+
+/** Programs of one computer reach each other by Node.js's plain servers and client. Here that takes the way of all other requests. */
 export function answerLocally() {
   const http = process.getBuiltinModule('node:http')
-  const request = (url: string | URL, options: RequestOptions = {}, hear?: Hear) => {
+  const request = (to: string | URL | RequestOptions, more?: RequestOptions | Hear, last?: Hear) => {
+    const isAddress = typeof to === 'string' || to instanceof URL
+    const options = { ...(isAddress ? more : to) } as RequestOptions
+    const hear = isAddress ? last : (more as Hear | undefined)
+    const { socketPath, port, path } = options
+    const url = isAddress ? to : new URL(path ?? '/', socketPath ? BY_FILE : `http://127.0.0.1:${port}`)
     const called = new AbortController()
     const body = new PassThrough({ autoDestroy: false })
     const asking = Object.assign(body, {
@@ -35,13 +45,15 @@ export function answerLocally() {
           }),
         )
         const said = answer.body ? Readable.fromWeb(answer.body as never) : Readable.from([])
-        asking.emit('response', Object.assign(said, { statusCode: answer.status, headers: {} }))
+        const headers = Object.fromEntries(answer.headers)
+        asking.emit('response', Object.assign(said, { statusCode: answer.status, headers }))
       } catch (error) {
         if (asking.listenerCount('error')) asking.emit('error', error)
       }
     })
     return asking
   }
+  const { createServer } = http
   Object.assign(http, {
     request,
     get(url: string, options: RequestOptions, hear?: Hear) {
@@ -49,6 +61,43 @@ export function answerLocally() {
       asking.end()
       return asking
     },
+    createServer: (hear: RequestListener) => (program()?.doors ? serverOf(hear) : createServer(hear)),
   })
   syncBuiltinESMExports()
 }
+
+function serverOf(hear: RequestListener) {
+  const own = program()
+  const events = new EventEmitter()
+  let origin = ''
+  return Object.assign(events, {
+    listen({ port, path }: ListenOptions) {
+      origin = path ? BY_FILE : `http://127.0.0.1:${port}`
+      own?.doors?.set(origin, (request) => runAs(own, () => answerBy(hear, request)))
+      process.nextTick(() => events.emit('listening'))
+    },
+    close: () => own?.doors?.delete(origin),
+    closeAllConnections() {},
+  })
+}
+
+const answerBy = (hear: RequestListener, request: Request) =>
+  new Promise<Response>((answer, fail) => {
+    const { method, url, headers, body } = request
+    const { pathname, search } = new URL(url)
+    const asked = Object.assign(Readable.from(body ?? [], { objectMode: false }), {
+      ...{ method, url: pathname + search },
+      headers: Object.fromEntries(headers),
+    })
+    const said = new PassThrough()
+    const response = Object.assign(said, {
+      headersSent: false,
+      writeHead(status: number, headers: NonNullable<ResponseInit['headers']>) {
+        response.headersSent = true
+        answer(new Response(Readable.toWeb(said) as ReadableStream, { status, headers }))
+      },
+      flushHeaders() {},
+    })
+    said.once('close', () => fail(new TypeError('fetch failed', { cause: { code: 'ECONNRESET' } })))
+    hear(asked as never, response as never)
+  })

@@ -17,6 +17,8 @@ export interface Program {
   readonly diskFull?: () => boolean
   /** Its computer's network. */
   readonly reach: (request: Request) => Promise<Response>
+  /** Where it lets others in, if it does. */
+  readonly doors?: Map<string, Program['reach']>
 }
 
 const zone = new AsyncLocalStorage<Program | undefined>()

@@ -83,6 +83,33 @@ export const ALWAYS: readonly Promised[] = [
     },
   },
   {
+    name: 'only bots of whoever uses this computer work on it, and none while that is paused',
+    async holds(life) {
+      const { laptop, hosted, inUse } = life
+      const jobs = life.jobs.splice(0)
+      const { account } = Object(laptop.isOn() && (await laptop.ask('cloud-account:state').catch(() => undefined)))
+      life.inUse = account?.email
+      assert.deepEqual(
+        jobs.filter(({ isPaused }) => isPaused),
+        [],
+      )
+      // Who came or left meanwhile may have let them.
+      if (!inUse || inUse !== life.inUse) return
+      const { id } = hosted.accounts().of(inUse)
+      assert.deepEqual(
+        jobs.filter(({ whose }) => whose !== id),
+        [],
+        `only ${inUse} is signed in`,
+      )
+    },
+  },
+  {
+    name: 'no phone comes in that was removed',
+    async holds({ shutOut }) {
+      for (const [computer, token] of shutOut) assert.notEqual(await byPhone(computer, token), 200)
+    },
+  },
+  {
     name: 'what is kept on disk can be read',
     holds({ computers }) {
       for (const { file } of computers())
@@ -91,6 +118,13 @@ export const ALWAYS: readonly Promised[] = [
     },
   },
 ]
+
+/** What a phone hears that asks for its bots; nothing where nobody answers. */
+const byPhone = (computer: Computer, token: string) =>
+  passUntil(computer.byPhone('/api/bots?messages=0', { headers: { authorization: `Bearer ${token}` } })).then(
+    ({ status }) => status,
+    () => undefined,
+  )
 
 /** The world is kind again and the person's computers stay on: everything settles, without anybody doing anything. */
 export async function settlesByItself(life: Life) {
@@ -177,6 +211,9 @@ export async function settlesByItself(life: Life) {
     started.every((env) => env?.KIV_GROQ_API_KEY),
     'the bots have their keys',
   )
+
+  for (const [computer, token] of life.phones)
+    assert.equal(await byPhone(computer, token), 200, `a phone comes in at ${computer.name}`)
 
   for (const computer of signedIn) {
     const { email = '' } = Object(await computer.ask('accounts:who').catch(() => undefined))

@@ -18,7 +18,7 @@ import { type CompanionSettings, directRoutes } from './settings.ts'
 export const PORT_TAKEN = `port ${PORTS.control} is already serving another companion — stop it and try again`
 
 /** For the system's list of processes. */
-const NAME = 'marlzelk-companion'
+export const COMPANION_PROCESS = 'marlzelk-companion'
 const leftForm = cleaner(v.object({ pid: v.number() }))
 
 const LOOKS = 40
@@ -104,7 +104,7 @@ export function createStartCompanion({
     const { socketPath } = origin
     const controlToken = randomBytes(32).toString('base64url')
     log(`companion fork ${entry}`)
-    const child = startChild(entry, { name: NAME, env: environment(), port })
+    const child = startChild(entry, { name: COMPANION_PROCESS, env: environment(), port })
     const exit = Promise.withResolvers<void>()
     const gone = new AbortController()
     child.on('spawn', () => attempt(() => left.write({ pid: child.pid })))
@@ -211,7 +211,7 @@ export function createStartCompanion({
   /** A killed app's companion ends by itself, unless it stands still. Answers whether there was one. */
   async function endLeft(): Promise<boolean> {
     const pid = leftForm(attempt(left.read))?.pid
-    return pid !== undefined && (await endLeftProgram({ pid, command: NAME }))
+    return pid !== undefined && (await endLeftProgram({ pid, command: COMPANION_PROCESS }))
   }
 
   function attempt<Result>(run: () => Result): Result | undefined {
