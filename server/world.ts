@@ -365,9 +365,10 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
         port = listening.port
         known[place] = { ip, port }
         addresses.write(known)
-        handlers.set(origin(), handle)
+        const names = [origin(), ...(alsoNamed ? [`https://${alsoNamed}`] : [])]
+        for (const name of names) handlers.set(name, handle)
         stop = async () => {
-          handlers.delete(origin())
+          for (const name of names) handlers.delete(name)
           await listening.close()
           await close()
         }

@@ -184,24 +184,17 @@ export function openComputer({ name, folder, world, hosted, worked }: Needs) {
     /** A request of that page's, of whose answer the app may hear. */
     fetch: (url: string, init?: RequestInit) => runAs(its().own, () => computer.page().fetch(url, init)),
     /** What a page's script calls in the app. */
+    call: async (channel: string, ...values: unknown[]) =>
+      runAs(its().own, () => computer.page().call(channel, ...values)),
+    /** The same, once it has its answer. */
     async ask(channel: string, ...values: unknown[]) {
-      const { own, desktop } = its()
+      const { desktop } = its()
       // A box stands before the page. The servers that they add are their own.
       if (desktop.seen.boxes.at(-1)?.message.startsWith('Let the bots on')) await desktop.person.answer('Allow')
-      return passUntil(runAs(own, () => computer.page().call(channel, ...values)))
+      return passUntil(computer.call(channel, ...values))
     },
-    /** The same, and nobody waits for it. */
-    askAside(channel: string, ...values: unknown[]) {
-      const { own } = its()
-      runAs(
-        own,
-        () =>
-          void computer
-            .page()
-            .call(channel, ...values)
-            .catch(() => {}),
-      )
-    },
+    /** And where nobody waits for it. */
+    askAside: (channel: string, ...values: unknown[]) => void computer.call(channel, ...values).catch(() => {}),
     /** What the sheet of the person's places and accounts calls, which they open first: a server's page has no way to it. */
     async askOnSheet(channel: string, ...values: unknown[]) {
       const open = () => computer.ask('accounts:open')
@@ -346,7 +339,8 @@ export function openComputer({ name, folder, world, hosted, worked }: Needs) {
     if (request.method !== 'GET' && !mayChange(`${request.method} ${pathname}`)) return never()
     if (!isHere && !online) throw new TypeError('fetch failed', { cause: { code: 'ENETUNREACH' } })
     const asker = program()
-    const answer = await runAs(undefined, () => (isHere ? local : world.fetch)(request))
+    const asked = request.method === 'PUT' ? await withLength(request) : request
+    const answer = await runAs(undefined, () => (isHere ? local : world.fetch)(asked))
     return asker?.alive === false ? never() : answer
   }
 
@@ -480,7 +474,7 @@ export function openComputer({ name, folder, world, hosted, worked }: Needs) {
       const hear = (message: unknown) => {
         owner.learn(message)
         elsewhere.learn(message)
-        const reply = runAs(server, () => privateReply(place, message))
+        const reply = runAs(server, () => privateReply(place, message) ?? place.organization?.learn(message))
         if (reply) toApp(() => child.post(reply))
       }
       for (const message of child.heard) hear(message)
@@ -503,6 +497,13 @@ export function openComputer({ name, folder, world, hosted, worked }: Needs) {
     })
   }
 }
+/** Whoever sends a whole file says how long it is. */
+async function withLength(request: Request) {
+  const body = await request.arrayBuffer()
+  const headers = { ...Object.fromEntries(request.headers), 'content-length': String(body.byteLength) }
+  return new Request(request.url, { method: request.method, headers, body, signal: request.signal })
+}
+
 /** What the places' own pages do by themselves, as far as the app waits for it. */
 async function scripts(page: Inside) {
   const url = new URL(page.frame.url())

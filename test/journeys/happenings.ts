@@ -3,6 +3,7 @@ import { EVERYDAY } from './happenings/everyday.ts'
 import { FILES } from './happenings/files.ts'
 import { HOMES } from './happenings/homes.ts'
 import { MY_CLOUD } from './happenings/my-cloud.ts'
+import { ORGANIZATION } from './happenings/organization.ts'
 import { PLACES } from './happenings/places.ts'
 import { SINGLE_BOTS } from './happenings/single-bots.ts'
 import { TOGETHER } from './happenings/together.ts'
@@ -19,4 +20,5 @@ export const HAPPENINGS = [
   ...HOMES,
   ...FILES,
   ...TOGETHER,
+  ...ORGANIZATION,
 ]

@@ -24,6 +24,13 @@ interface Said {
   readonly bot: string
 }
 
+/** What there is of all that the person made, by its ids. */
+export interface Holds {
+  readonly said: readonly string[]
+  readonly bots: readonly string[]
+  readonly routines: readonly string[]
+}
+
 /**
  * One person's life with the app: their computers, their account and its Cloud, and what they know of it themselves.
  * Everything else is looked up where it lies.
@@ -50,6 +57,7 @@ export async function openLife(seed: number) {
   const ben = await ownerAt(world, bens)
   await ben.call('POST', '/api/bots', { id: BENS, name: 'Bean' })
   await ben.call('POST', `/api/bots/${BENS}/messages`, { text: BENS, threadId: BENS, sendId: BENS })
+  let portal: ReturnType<typeof world.organization> | undefined
   const life = {
     home,
     world,
@@ -102,6 +110,13 @@ export async function openLife(seed: number) {
     changed: [] as { readonly name: string; readonly read: string; readonly text: string }[],
     /** What bots did on the person's computers by themselves since somebody looked. */
     jobs: [] as Job[],
+    /** The person's, once their computer is signed in there. */
+    organization: () => {
+      portal ??= world.organization({ name: 'Acme Works' })
+      return portal
+    },
+    /** What is in each backup that the organization has, by its id. */
+    backups: new Map<string, Holds>(),
     /** Who used the laptop when somebody looked last. */
     inUse: undefined as string | undefined,
     /** What the person's phones prove themselves with, by the computer that let them in. */

@@ -46,7 +46,8 @@ export function answerLocally() {
         )
         const said = answer.body ? Readable.fromWeb(answer.body as never) : Readable.from([])
         const headers = Object.fromEntries(answer.headers)
-        asking.emit('response', Object.assign(said, { statusCode: answer.status, headers }))
+        const headersDistinct = Object.fromEntries([...answer.headers].map(([name, value]) => [name, [value]]))
+        asking.emit('response', Object.assign(said, { statusCode: answer.status, headers, headersDistinct }))
       } catch (error) {
         if (asking.listenerCount('error')) asking.emit('error', error)
       }

@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { TOKEN_PREFIXES } from '../../desktop/ground/token-forms.ts'
 import { STORE_FILE } from '../../server/workspace/workspace.ts'
 import { type Computer, SERVER } from './computer.ts'
-import { BENS, HOUR, type Life, MINUTE, OWN_HOME } from './life.ts'
+import { BENS, HOUR, type Holds, type Life, MINUTE, OWN_HOME } from './life.ts'
 import { pass, passUntil } from './made-up-time.ts'
 
 interface Promised {
@@ -328,14 +328,30 @@ export function loseHome(life: Life, { automations }: { readonly automations: 'o
   const { bots, routines, said, laptop, desk, acme } = life
   const left = standing(life)
   const on = left.filter((place) => automations === 'on' || place !== laptop)
-  const keep = <Thing>(things: Thing[], isKept: (thing: Thing) => unknown) =>
-    void things.splice(0, things.length, ...things.filter(isKept))
   const homesOf = (bot: string) => left.filter((place) => ['lives', 'stopped'].includes(standsAt(place, bot)))
   // What has come to a place with half of its bot stays there unseen.
   keep(said, ({ id, bot }) => homesOf(bot).some(({ dataDir }) => keptIn(dataDir).includes(id)))
   // A computer's copy is as it was when all bots left. Only the one that took a bot on into a team knows that it did.
   keep(bots, (bot) => homesOf(bot).length === 1 || (!desk && standsAt(acme, bot) === 'lives'))
   keep(routines, (id) => on.some((place) => automationAt(place, id)?.enabled === true))
+}
+
+const keep = <Thing>(things: Thing[], isKept: (thing: Thing) => unknown) =>
+  void things.splice(0, things.length, ...things.filter(isKept))
+
+/** What a computer has now. */
+export const heldAt = ({ bots, routines }: Life, place: Place): Holds => ({
+  said: keptIn(place.dataDir),
+  bots: bots.filter((bot) => standsAt(place, bot) === 'lives'),
+  routines: routines.filter((id) => automationAt(place, id)),
+})
+
+/** A backup takes the place of all that this computer has. What other places have stays. */
+export function putBack(life: Life, backup: Holds) {
+  const left = [backup, ...standing(life).flatMap((place) => (place === life.laptop ? [] : heldAt(life, place)))]
+  keep(life.said, ({ id }) => left.some(({ said }) => said.includes(id)))
+  keep(life.bots, (id) => left.some(({ bots }) => bots.includes(id)))
+  keep(life.routines, (id) => left.some(({ routines }) => routines.includes(id)))
 }
 
 /** The bots on their way by themselves that go on by themselves. */
