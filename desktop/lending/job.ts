@@ -7,8 +7,18 @@ export interface SharedJob {
   readonly by?: { readonly name: string; readonly color?: string | undefined } | undefined
 }
 
-export type FileAction = 'list_files' | 'read_file' | 'write_file' | 'edit_file' | 'append_file' | 'delete_file'
-export type SharedAction = FileAction | 'run_command' | 'computer_tools' | 'computer_call' | 'mcp_tools' | 'mcp_call'
+const FILE_ACTIONS = ['list_files', 'read_file', 'write_file', 'edit_file', 'append_file', 'delete_file'] as const
+/** All that can be asked for. `jobs/shared-computer-access.ts` does it, and `shown/activity-page.ts` has the person's words for it. */
+export const ACTIONS = [
+  ...FILE_ACTIONS,
+  'run_command',
+  'computer_tools',
+  'computer_call',
+  'mcp_tools',
+  'mcp_call',
+] as const
+export type FileAction = (typeof FILE_ACTIONS)[number]
+export type SharedAction = (typeof ACTIONS)[number]
 
 /** Its form has been checked. Whether it may be done is for the grant alone to say. */
 export interface SharedOperation {

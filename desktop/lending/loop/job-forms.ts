@@ -1,22 +1,8 @@
 import * as v from 'valibot'
 import { cleaner, isRecord } from '../../ground/forms.ts'
 import { uuid } from '../grants/grant.ts'
-import type { SharedOperation } from '../job.ts'
+import { ACTIONS, type SharedOperation } from '../job.ts'
 import { mcpServer } from '../jobs/mcp/mcp-server.ts'
-
-const ACTIONS = [
-  'list_files',
-  'read_file',
-  'write_file',
-  'edit_file',
-  'append_file',
-  'delete_file',
-  'run_command',
-  'computer_tools',
-  'computer_call',
-  'mcp_tools',
-  'mcp_call',
-] as const satisfies readonly SharedOperation['action'][]
 
 const text = (most: number) => v.optional(v.pipe(v.string(), v.maxLength(most)))
 const record = v.custom<Readonly<Record<string, unknown>>>(isRecord)
