@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { readAnswer } from '../ground/cloud-answer.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { Backups } from '../organization/backups/backups.ts'
@@ -23,11 +24,23 @@ export function wireBackups({
   organization,
   ...everywhere
 }: Everywhere & { readonly organization: () => Pick<ReturnType<typeof wireOrganization>, 'client'> }) {
-  const { shell, path, senders, log } = everywhere
+  const { shell, path, senders, switching, localServer, log } = everywhere
   const file = path('company-backup-schedule.bin')
+  const botsBefore = path('bots-before-restore.json')
+  async function whereBotsLive() {
+    const { createWhereBotsLive } = await import('../moves/bot-moves/where-bots-live.ts')
+    const request = switching.clean.realCopy(localServer.request)
+    const call = async (method: string, route: string, json?: unknown) =>
+      readAnswer(await request(route, { method, json }))
+    return createWhereBotsLive({ path: botsBefore, local: { call } })
+  }
   const { open, opened } = onFirstUse(async () => {
-    const [client, { openBackups }] = await Promise.all([organization().client(), import('./open-backups.ts')])
-    return openBackups({ ...everywhere, client, file })
+    const [client, lives, { openBackups }] = await Promise.all([
+      organization().client(),
+      whereBotsLive(),
+      import('./open-backups.ts'),
+    ])
+    return openBackups({ ...everywhere, client, file, whereBotsLive: lives })
   })
   for (const [verb, run] of Object.entries(CHANNELS)) {
     const channel = `company-backups:${verb}`
@@ -45,6 +58,13 @@ export function wireBackups({
     organizationChanged: (state: PortalState) => opened()?.organizationChanged(state),
     /** The person leaves it: nothing more goes out in their name. */
     organizationLeft: () => opened()?.drop(),
+    /** It may have put a backup in place as it started. */
+    serverReady() {
+      if (!existsSync(botsBefore)) return
+      void whereBotsLive()
+        .then(({ settle }) => settle())
+        .catch((error) => log(`backups: a bot may not be where it lives (${reasonOf(error)})`))
+    },
     serverGone: () => opened()?.schedule.changed(),
     isBusy: () => opened()?.isBusy() === true,
     close: () => opened()?.schedule.close(),

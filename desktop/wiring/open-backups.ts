@@ -2,6 +2,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { realClock } from '../ground/clock.ts'
 import { LOCAL_ID } from '../ground/saved-places/environments.ts'
+import type { WhereBotsLive } from '../moves/bot-moves/where-bots-live.ts'
 import { createAskPage } from '../organization/backups/ask-page.ts'
 import { type Away, createBackups } from '../organization/backups/backups.ts'
 import type { PortalClient } from '../organization/portal/portal-client.ts'
@@ -15,6 +16,7 @@ const FOLDER = 'marlzelk-company-backups'
 export function openBackups({
   client,
   file,
+  whereBotsLive,
   shell: { hub, life, profiles, secrets },
   env,
   places,
@@ -23,7 +25,7 @@ export function openBackups({
   localServer,
   mainWindow,
   switching: { clean },
-}: Everywhere & { readonly client: PortalClient; readonly file: string }) {
+}: Everywhere & { readonly client: PortalClient; readonly file: string; readonly whereBotsLive: WhereBotsLive }) {
   const { server, request } = localServer
   const window = mainWindow.current
 
@@ -44,6 +46,7 @@ export function openBackups({
     away,
     isHere: () => !launch.quitting && places.current().activeId === LOCAL_ID,
     archive: localServer.archive.hand(),
+    whereBotsLive,
     askPage: createAskPage({
       hub,
       page() {

@@ -59,6 +59,7 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
     serverReady: () =>
       inOrder((areas) => [
         { name: 'windows of this computer', run: areas.mainWindow.followServer },
+        { name: 'bots of a backup', run: areas.backups.serverReady },
         { name: 'organization', run: areas.organization.serverReady },
         { name: 'rail', run: areas.rail.changed },
         { name: 'bots of all places', run: areas.together.scopeChanged },

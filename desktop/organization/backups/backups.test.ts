@@ -7,8 +7,11 @@ import { STORAGE_HOST } from '../../../server/organization/backups.ts'
 import { usual } from '../../../server/organization/gives.ts'
 import { openWorld } from '../../../server/world.ts'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { readAnswer } from '../../ground/cloud-answer.ts'
 import { createOneUser } from '../../ground/one-user.ts'
 import { send } from '../../ground/requests.ts'
+import { createWhereBotsLive } from '../../moves/bot-moves/where-bots-live.ts'
+import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import type { PortalState } from '../portal/portal-state.ts'
 import { createBackups } from './backups.ts'
 
@@ -52,6 +55,17 @@ async function openBetween(t: TestContext) {
     init.signal?.throwIfAborted()
     return it.change(asked, await world.fetch(url, init))
   }
+  const request: ServerRequest = (route, init) =>
+    send(here.origin + route, {
+      fetch: (url, asked) => ask('here', url, asked),
+      ...init,
+      headers: { ...owner, ...Object(init?.headers) },
+    })
+  const whereBotsLive = createWhereBotsLive({
+    path: join(home, 'bots.json'),
+    local: { call: async (method, route, json) => readAnswer(await request(route, { method, json })) },
+    clock,
+  })
   const backups = createBackups({
     client: {
       state: () => it.state,
@@ -69,12 +83,8 @@ async function openBetween(t: TestContext) {
       },
     },
     server: () => it.server,
-    request: (route, init) =>
-      send(here.origin + route, {
-        fetch: (url, asked) => ask('here', url, asked),
-        ...init,
-        headers: { ...owner, ...Object(init?.headers) },
-      }),
+    request,
+    whereBotsLive,
     away: () => it.away,
     isHere: () => true,
     archive: archive.hand(),
@@ -97,7 +107,17 @@ async function openBetween(t: TestContext) {
     JSON.parse(await (await world.fetch(here.origin + route, { headers: owner })).text())
   const post = (route: string, body: object) =>
     world.fetch(here.origin + route, { method: 'POST', headers: owner, body: JSON.stringify(body) })
-  return Object.assign(it, { backups, here, acme, archive, folder, read, post, left: () => readdirSync(folder) })
+  return Object.assign(it, {
+    backups,
+    whereBotsLive,
+    here,
+    acme,
+    archive,
+    folder,
+    read,
+    post,
+    left: () => readdirSync(folder),
+  })
 }
 
 const json = (change: (answer: Record<string, unknown>) => object) => async (answer: Response) =>
@@ -135,6 +155,38 @@ test('what a backup brings back is all that was here; its key lies at the portal
   const { bots } = await it.read('/api/bots')
   const { routines } = await it.read('/api/routines')
   assert.deepEqual([bots[1].name, bots.length, routines[0].enabled], ['Ada', 2, true])
+})
+
+test('after a restore each bot works where it did before, and nowhere else', async (t) => {
+  const it = await openBetween(t)
+  const team = { id: 'my-cloud', name: 'My Cloud' }
+  const cloud = 'https://ana.example'
+  const goes = (id: string, state: string) => it.post(`/api/bot-moves/${id}`, { v: 1, state, team, cloud })
+  const leave = async (id: string) => [await goes(id, 'moving'), await goes(id, 'moved')]
+  for (const id of ['left', 'returned', 'stayed-away', 'here']) {
+    await it.post('/api/bots', { id, name: id })
+    await it.post('/api/routines', { id, botId: id, title: id, prompt: 'Look', every: 1e9 })
+  }
+  await leave('returned')
+  await leave('stayed-away')
+  const made = await it.backups.create({})
+  await leave('left')
+  await goes('returned', 'back')
+  const stands = async () => {
+    const { bots } = await it.read('/api/bots')
+    const { routines } = await it.read('/api/routines')
+    const on = new Map(routines.map(({ botId, enabled }: Record<string, unknown>) => [botId, enabled]))
+    return bots.map(({ id, movedTo }: Record<string, unknown>) => [id, Object(movedTo).cloud, on.get(id)])
+  }
+  const before = await stands()
+
+  const { id } = await it.backups.preview({ id: made.id })
+  await it.backups.restore({ id, confirmation: 'REPLACE' })
+  await it.here.stop()
+  await it.here.start()
+  assert.notDeepEqual(await stands(), before)
+  await it.whereBotsLive.settle()
+  assert.deepEqual(await stands(), before)
 })
 
 test('whatever is wrong with an answer, nothing more goes out, and the portal hears that it was given up', async (t) => {

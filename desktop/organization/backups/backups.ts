@@ -4,6 +4,7 @@ import { isRecord } from '../../ground/forms.ts'
 import type { Hand } from '../../ground/one-user.ts'
 import { type Fetch, readJson } from '../../ground/requests.ts'
 import { ORGANIZATION_ENDED } from '../../ground/token-forms.ts'
+import type { WhereBotsLive } from '../../moves/bot-moves/where-bots-live.ts'
 import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
 import type { PortalClient } from '../portal/portal-client.ts'
 import type { PortalState } from '../portal/portal-state.ts'
@@ -59,6 +60,8 @@ interface Needs {
   readonly isHere: () => boolean
   /** The server keeps one backup at a time, and bots come home by one, too. */
   readonly archive: Hand
+  /** Some may have left since a backup was made, or have come back. */
+  readonly whereBotsLive: Pick<WhereBotsLive, 'note' | 'forget'>
   readonly askPage: AskPage
   readonly file: ScheduleFile
   /** For backups on their way. */
@@ -73,7 +76,7 @@ interface Needs {
 
 /** Backups of this computer's workspace in the organization's storage, and the way back from there. */
 export function createBackups(needs: Needs) {
-  const { client, server, request, away, isHere, archive, dataDir, appVersion, clock = dayClock } = needs
+  const { client, server, request, away, isHere, archive, whereBotsLive, dataDir, appVersion, clock = dayClock } = needs
   const lendFolder = createPrivateFolders(needs.folder)
   const storage = createStorage({ fetch: needs.fetch, now: clock.now })
   const hold = createHold<Begun>(clock)
@@ -254,12 +257,19 @@ export function createBackups(needs: Needs) {
       // Whatever the server says to it, this preview has had its turn.
       hold.set({ by: 'replacement' })
       try {
+        await whereBotsLive.note()
         const answer = await request(`${LOCAL}/restore`, { method: 'POST', json: { id, confirmation } })
         const read = answer.ok && (await readJson(answer, 2 ** 22))
         if (!isRecord(read)) throw refusal('notReplaced')
         publish({ busy: false, pendingRestore: true })
         return read.json
       } catch (error) {
+        // An answer can be lost on its way. Of a server that is gone, the next start says what it did.
+        const isNext = await askStatus().then(
+          ({ pendingRestore }) => pendingRestore,
+          () => true,
+        )
+        if (!isNext) whereBotsLive.forget()
         archive.letGo()
         throw error
       } finally {
