@@ -63,6 +63,7 @@ export function wireAreas(given: {
     computerDriver: () => computerControl.connection(),
   })
   const { localServer } = thisComputer
+
   const account = wireAccount({
     ...ground,
     localServer,
@@ -70,6 +71,7 @@ export function wireAreas(given: {
     moving: () => moves.underWay(),
     wanted: () => lending.isAtWork() || filesSync.waits(),
   })
+
   const window = wireWindow({
     ...ground,
     isAlwaysOn,
@@ -89,6 +91,7 @@ export function wireAreas(given: {
     wearInTalk: (skin) => talk.wear(skin),
   })
   const { startupScreen, mainWindow, links } = window
+
   const senders = wireSenders({
     ...ground,
     mainWindow,
@@ -103,6 +106,7 @@ export function wireAreas(given: {
     senders,
     screenChanged: () => lending.screenChanged(),
   })
+
   const signOut = (client: CloudAccountClient) => accounts.signOut(client)
   account.serve(senders.localWorkspaceOnly, { signOut })
   const switching = wireSwitching({
@@ -127,30 +131,17 @@ export function wireAreas(given: {
     letIn: (id, environmentId) => together.ownServers.letIn(id, environmentId),
     tunnelReady: (id, ms) => sshServers.ready(id, ms),
   })
+
   /** For whoever works with this computer, My Cloud and the window that shows either. */
   const everywhere = { ...ground, localServer, mainWindow, senders, account, switching }
+
   const sshServers = wireSshServers({
     ...everywhere,
     letIn: (id, environmentId) => together.ownServers.letIn(id, environmentId),
     serverChanged: (id) => serverStatus.recheck(id),
   })
   const serverStatus = wireServerStatus(everywhere)
-  const talk = wireTalk({ ...everywhere, reveal: links.reveal, openChat: links.openChat })
-  /** What an update of the app would cut off. */
-  const works = {
-    move: () => moves.busy(),
-    lending: () => lending.isInUse(),
-    talk: () => talk.busy(),
-    backup: () => backups.isBusy(),
-  }
-  const busy = () => Object.entries(works).find(([, isUnderWay]) => isUnderWay())?.[0]
-  const updates = wireUpdates({ ...everywhere, busy })
-  wireUpdateAll({
-    ...everywhere,
-    servers: serverStatus.saved,
-    serverChanged: serverStatus.recheck,
-    app: updates.open,
-  })
+
   const moves = wireMoves({
     ...everywhere,
     accounts: () => accounts,
@@ -158,9 +149,7 @@ export function wireAreas(given: {
     lending: () => lending,
     phone: () => phone.forMoves,
   })
-  const viewers = wireViewers({ ...everywhere, isAlwaysOn })
-  const otherDesktops = wireOtherDesktops(everywhere)
-  wireAndroidPhone(ground)
+
   const inbox = wireInboxWatch({ ...everywhere, together: () => together })
   const rail = wireRail({
     ...everywhere,
@@ -176,8 +165,15 @@ export function wireAreas(given: {
   })
   const lentCommands = { commands: () => lending.commands(), turnedOn: () => void lending.turnedOn() }
   const together = wirePlacesTogether({ ...everywhere, ...moves, rail, botLinks: moves.links, lending: lentCommands })
+
   const accounts = wireAccounts({ ...everywhere, rail, moves, lending: () => lending })
   const teams = wireTeams({ ...everywhere, launching, links, accounts })
+
+  const viewers = wireViewers({ ...everywhere, isAlwaysOn })
+  const otherDesktops = wireOtherDesktops(everywhere)
+  wireAndroidPhone(ground)
+
+  const talk = wireTalk({ ...everywhere, reveal: links.reveal, openChat: links.openChat })
   const telemetry = wireTelemetry({ ...everywhere, launching })
   const observation = wireObservation(everywhere)
   const app = wireApp({
@@ -190,6 +186,7 @@ export function wireAreas(given: {
     talk,
     signInToOrganization: () => void organization.openSettings(),
   })
+
   const backups = wireBackups({ ...everywhere, organization: () => organization })
   const organization = wireOrganization({
     ...everywhere,
@@ -197,6 +194,7 @@ export function wireAreas(given: {
     settings: () => app.buying.settings,
     leaving: backups.organizationLeft,
   })
+
   const lending = wireLending({
     ...everywhere,
     ownHome: moves.ownHome,
@@ -207,6 +205,18 @@ export function wireAreas(given: {
     openServerSettings: (id) => app.buying.settings.openWorkspaceSettings(id),
     showApp: links.reveal,
   })
+  const filesSync = wireFilesSync({ ...everywhere, lending: wireLentFolders({ ...everywhere, lending }) })
+
+  /** What an update of the app would cut off. */
+  const works = { move: moves.busy, lending: lending.isInUse, talk: talk.busy, backup: backups.isBusy }
+  const busy = () => Object.entries(works).find(([, isUnderWay]) => isUnderWay())?.[0]
+  const updates = wireUpdates({ ...everywhere, busy })
+  wireUpdateAll({
+    ...everywhere,
+    servers: serverStatus.saved,
+    serverChanged: serverStatus.recheck,
+    app: updates.open,
+  })
   const awake = wireAwake({
     ...everywhere,
     native: app.native,
@@ -214,8 +224,10 @@ export function wireAreas(given: {
     updates: updates.unattended,
     menuChanged: app.menu.refresh,
   })
+
   const phone = wirePhone({ ...everywhere, credentials: thisComputer.credentials, awake, organization })
   const remoteClient = wireRemoteClient({ ...everywhere, credentials: thisComputer.credentials })
+
   const notifications = wireNotifications({ ...everywhere, reveal: links.reveal })
   const savedApps = wireSavedApps({
     ...everywhere,
@@ -223,7 +235,6 @@ export function wireAreas(given: {
     isStarting: () => startupScreen.current() !== undefined,
     addContextMenu: app.native.addContextMenu,
   })
-  const filesSync = wireFilesSync({ ...everywhere, lending: wireLentFolders({ ...everywhere, lending }) })
   const files = wireFiles({ ...ground, mainWindow: mainWindow.current, senders, media: app.native.media })
 
   return {
@@ -231,31 +242,31 @@ export function wireAreas(given: {
     ...thisComputer,
     ...window,
     launching,
+    computerControl,
     sshServers,
     serverStatus,
-    updates,
     moves,
-    viewers,
-    otherDesktops,
     inbox,
     rail,
     together,
     accounts,
     teams,
+    viewers,
+    otherDesktops,
+    talk,
+    telemetry,
+    observation,
     app,
+    backups,
+    organization,
     lending,
+    filesSync,
+    updates,
     awake,
     phone,
     remoteClient,
     notifications,
     savedApps,
-    organization,
-    backups,
     files,
-    computerControl,
-    filesSync,
-    talk,
-    telemetry,
-    observation,
   }
 }
