@@ -60,6 +60,7 @@ export function wireBackups({
     organizationLeft: () => opened()?.drop(),
     /** It may have put a backup in place as it started. */
     serverReady() {
+      opened()?.serverReady()
       if (!existsSync(botsBefore)) return
       void whereBotsLive()
         .then(({ settle }) => settle())

@@ -55,10 +55,12 @@ export function createWhereBotsLive({
   }
 
   return {
-    /** Before the backup takes its place. Whoever is on the way just then is its move's to settle. */
-    async note() {
-      const settled = (await botsHere()).filter(({ movedTo }) => !movedTo || movedTo.state === 'moved')
-      file.write({ bots: settled })
+    /** Before the backup takes its place. False while one is on its way: nobody knows yet where it will live. */
+    async note(): Promise<boolean> {
+      const bots = await botsHere()
+      const isSettled = bots.every(({ movedTo }) => !movedTo || movedTo.state === 'moved')
+      if (isSettled) file.write({ bots })
+      return isSettled
     },
     /** It took no place. */
     forget,

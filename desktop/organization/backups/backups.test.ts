@@ -155,6 +155,8 @@ test('what a backup brings back is all that was here; its key lies at the portal
   const { bots } = await it.read('/api/bots')
   const { routines } = await it.read('/api/routines')
   assert.deepEqual([bots[1].name, bots.length, routines[0].enabled], ['Ada', 2, true])
+  it.backups.serverReady()
+  assert.equal(it.archive.hand().take(), true, 'no bot could come home before the app starts again')
 })
 
 test('after a restore each bot works where it did before, and nowhere else', async (t) => {
@@ -181,6 +183,9 @@ test('after a restore each bot works where it did before, and nowhere else', asy
   const before = await stands()
 
   const { id } = await it.backups.preview({ id: made.id })
+  await goes('here', 'moving')
+  await assert.rejects(it.backups.restore({ id, confirmation: 'REPLACE' }), /no bot is on its way/)
+  await goes('here', 'back')
   await it.backups.restore({ id, confirmation: 'REPLACE' })
   await it.here.stop()
   await it.here.start()

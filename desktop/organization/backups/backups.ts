@@ -11,7 +11,7 @@ import type { PortalState } from '../portal/portal-state.ts'
 import type { AskPage } from './ask-page.ts'
 import { BACKUPS, backUp } from './back-up.ts'
 import { isId } from './forms.ts'
-import { createHold } from './hold.ts'
+import { createHold, type Hold } from './hold.ts'
 import { prepareRestore } from './prepare-restore.ts'
 import { createPrivateFolders } from './private-folder.ts'
 import { BackupRefusal, refusal, toldRefusal } from './refusals.ts'
@@ -254,10 +254,14 @@ export function createBackups(needs: Needs) {
       if (!isPreviewed || confirmation !== 'REPLACE' || !isOffered()) throw refusal('noPreview')
       needWorkspace()
       if (!archive.take()) throw refusal('busy')
-      // Whatever the server says to it, this preview has had its turn.
       hold.set({ by: 'replacement' })
+      let next: Hold<Begun> = now
       try {
-        await whereBotsLive.note()
+        // Back from before it left, a bot would work here and where its move brings it.
+        if (!(await whereBotsLive.note())) throw refusal('onTheWay')
+        if (!holds(now.begun) || !isOffered()) throw refusal('noPreview')
+        // Whatever the server says to it, this preview has had its turn.
+        next = { by: 'nobody' }
         const answer = await request(`${LOCAL}/restore`, { method: 'POST', json: { id, confirmation } })
         const read = answer.ok && (await readJson(answer, 2 ** 22))
         if (!isRecord(read)) throw refusal('notReplaced')
@@ -273,7 +277,7 @@ export function createBackups(needs: Needs) {
         archive.letGo()
         throw error
       } finally {
-        hold.set({ by: 'nobody' })
+        hold.set(next)
       }
     },
     async delete(input: unknown): Promise<unknown> {
@@ -297,6 +301,12 @@ export function createBackups(needs: Needs) {
     },
     cancel,
     drop,
+    /** It may have started again without the app: what waited for that is in place. */
+    serverReady() {
+      if (!state.pendingRestore) return
+      archive.letGo()
+      publish({ busy: false })
+    },
     organizationChanged({ status, cloudBackups }: PortalState) {
       if (status === ORGANIZATION_ENDED) stop()
       const isLost = status === 'signed-out' || status === 'reauth-required'

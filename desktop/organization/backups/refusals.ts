@@ -4,6 +4,7 @@ import { isNoRoom } from '../../ground/full-disk.ts'
 const REFUSALS = {
   busy: ['workspace_busy', 'Wait for this installation to be available for its daily backup.'],
   atWork: ['workspace_busy', 'Wait for this installation to finish its current work before backing up or restoring.'],
+  onTheWay: ['workspace_busy', 'Wait until no bot is on its way to or from another place. Then restore again.'],
   otherWorkspace: ['workspace_busy', 'Only this computer’s usual workspace is backed up and restored. Open it first.'],
   pendingRestore: [
     'workspace_busy',
