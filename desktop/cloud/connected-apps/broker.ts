@@ -1,10 +1,10 @@
 import * as v from 'valibot'
+import { isSafeAddress } from '../../ground/safe-address.ts'
 import type { CredentialDocument } from '../../this-computer/credentials/secure-credential-state.ts'
 
 /** Empty as long as the service has no address of its own: then there is none to ask. */
 const SHIPPED_BROKER = ''
 const OFF = ['off', '0', 'false', 'no']
-const OWN_COMPUTER = ['localhost', '127.0.0.1', '[::1]']
 
 /** With it, this computer's server uses connected apps through the service. */
 export const token = v.pipe(v.string(), v.regex(/^[0-9a-f]{64}$/))
@@ -25,8 +25,7 @@ export function brokerAddress({ packaged, env }: { packaged: boolean; env: NodeJ
 export function plainAddress(given: string): string {
   const url = URL.parse(given)
   if (!url || url.username || url.password || url.search || url.hash) return ''
-  const isSafe = url.protocol === 'https:' || (url.protocol === 'http:' && OWN_COMPUTER.includes(url.hostname))
-  return isSafe ? url.origin + url.pathname.replace(/\/+$/, '') : ''
+  return isSafeAddress(url) ? url.origin + url.pathname.replace(/\/+$/, '') : ''
 }
 
 /** What this computer's server gets of the saved keys. */

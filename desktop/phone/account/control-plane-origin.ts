@@ -1,14 +1,11 @@
 import { CONTROL_PLANE_ORIGIN } from '../../ground/hosted-service.ts'
+import { isSafeAddress } from '../../ground/safe-address.ts'
 import { isBare } from './forms.ts'
-
-const HERE = ['localhost', '127.0.0.1', '[::1]']
 
 /** The origin of a control plane, if it may be one: by https, or on this very computer. Else an empty text. */
 export function controlPlaneOrigin(address: string): string {
   const url = URL.parse(address.trim())
-  if (!url || !isBare(url)) return ''
-  const isSafe = url.protocol === 'https:' || (url.protocol === 'http:' && HERE.includes(url.hostname))
-  return isSafe ? url.origin : ''
+  return url && isBare(url) && isSafeAddress(url) ? url.origin : ''
 }
 
 /**

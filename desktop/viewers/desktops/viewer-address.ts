@@ -1,7 +1,6 @@
-const LONGEST = 16_384
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]']
+import { isSafeAddress } from '../../ground/safe-address.ts'
 
-export const isLoopbackHost = ({ hostname }: URL) => LOOPBACK_HOSTS.includes(hostname)
+const LONGEST = 16_384
 
 /** Another desktop's own page. Its query and fragment may hold a password, so no refusal repeats any of the address. */
 export function desktopViewerUrl(rawUrl: unknown): URL {
@@ -9,8 +8,7 @@ export function desktopViewerUrl(rawUrl: unknown): URL {
   if (rawUrl.length > LONGEST) throw new Error('The desktop viewer address is too long')
   const url = URL.parse(rawUrl)
   if (!url) throw new Error('The desktop viewer address is invalid')
-  if (url.protocol !== 'https:' && !(url.protocol === 'http:' && isLoopbackHost(url)))
-    throw new Error('The desktop viewer must use HTTPS or the local VM address')
+  if (!isSafeAddress(url)) throw new Error('The desktop viewer must use HTTPS or the local VM address')
   if (url.username || url.password) throw new Error('Desktop viewer credentials must not use URL user info')
   return url
 }

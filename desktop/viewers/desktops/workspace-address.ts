@@ -1,4 +1,5 @@
-import { desktopViewerUrl, isLoopbackHost } from './viewer-address.ts'
+import { isOwnComputer } from '../../ground/safe-address.ts'
+import { desktopViewerUrl } from './viewer-address.ts'
 
 /**
  * A virtual machine's page here, for watching or for working in it. The page reads which one it is for from its query, and
@@ -6,7 +7,7 @@ import { desktopViewerUrl, isLoopbackHost } from './viewer-address.ts'
  */
 export function desktopWorkspaceUrl(rawUrl: unknown, interactive = false): URL {
   const url = desktopViewerUrl(rawUrl)
-  if (!isLoopbackHost(url)) throw new Error('Local VM desktops must use a loopback address')
+  if (!isOwnComputer(url)) throw new Error('Local VM desktops must use a loopback address')
   const settings = new URLSearchParams(url.hash.slice(1))
   settings.delete('view_only')
   url.hash = settings.toString()

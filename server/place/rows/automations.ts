@@ -1,10 +1,11 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { id } from '../../id.ts'
 import { type AutomationKind, SHORTEST_MS } from '../../workspace/automations.ts'
 import type { Place } from '../place.ts'
 
 const routine = v.object({
-  id: v.optional(v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))),
+  id: v.optional(id),
   botId: v.string(),
   title: v.pipe(v.string(), v.nonEmpty(), v.maxLength(120)),
   prompt: v.pipe(v.string(), v.nonEmpty()),

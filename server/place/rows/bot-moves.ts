@@ -1,10 +1,10 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { id } from '../../id.ts'
 import { createBotFiles } from '../../workspace/bot-files.ts'
 import type { Bot } from '../../workspace/bots.ts'
 import type { Place } from '../place.ts'
 
-const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 const asked = v.object({
   v: v.literal(1),
   /** A server of the person's own and this computer know some of them by longer names. */

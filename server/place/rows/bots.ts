@@ -1,5 +1,6 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { id } from '../../id.ts'
 import { type Bot, MOST_BOTS } from '../../workspace/bots.ts'
 import type { Conversation, Row } from '../../workspace/chats.ts'
 import { look } from '../../workspace/usable.ts'
@@ -7,7 +8,6 @@ import type { Place } from '../place.ts'
 import { hasModel } from './identity.ts'
 
 const model = v.looseObject({ instanceId: v.string(), model: v.optional(v.string()) })
-const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 /** What only this request says; all else is the bot's. Where it went is no page's to say. */
 const asked = {
   movedTo: v.optional(v.never()),

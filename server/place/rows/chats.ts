@@ -1,10 +1,10 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { id } from '../../id.ts'
 import type { Bot } from '../../workspace/bots.ts'
 import type { Row } from '../../workspace/chats.ts'
 import type { Place } from '../place.ts'
 
-const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 const message = v.object({
   text: v.pipe(v.string(), v.trim(), v.nonEmpty()),
   /** A conversation of its own; without one, the bot's own chat. */

@@ -1,8 +1,8 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { id } from '../../id.ts'
 import type { Place } from '../place.ts'
 
-const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 /** The bots that may use it. */
 const choice = v.union([v.literal('all'), v.array(id)])
 const site = v.pipe(v.string(), v.regex(/^[^|\s]{1,253}$/))

@@ -1,9 +1,9 @@
 import * as v from 'valibot'
 import { type Rows, refused, row } from '../../http.ts'
+import { id } from '../../id.ts'
 import type { Place } from '../place.ts'
 import { newCode } from '../sessions.ts'
 
-const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 const movesIn = v.object({
   v: v.literal(1),
   bot: v.object({ id, name: v.string(), threadId: v.optional(id) }),

@@ -1,12 +1,12 @@
 import * as v from 'valibot'
 import { type Rows, refused, row, sentBytes } from '../../http.ts'
+import { id } from '../../id.ts'
 import type { Room } from '../../workspace/chat-travel.ts'
 import type { Row, Task } from '../../workspace/chats.ts'
 import { line, name, room, task } from '../../workspace/usable.ts'
 import type { Place } from '../place.ts'
 
 const thread = v.pipe(v.string(), v.regex(/^[\w-]{1,200}$/))
-const id = v.pipe(v.string(), v.regex(/^[\w-]{1,128}$/))
 const arriving = v.object({
   conversations: v.array(
     v.object({
