@@ -65,6 +65,7 @@ async function bothWithScout(t: TestContext) {
   return {
     ...two,
     pulled,
+    held,
     add,
     asked,
     late,
@@ -262,6 +263,31 @@ test('a conversation that My Cloud can’t hand over keeps all others away for a
   to.wish({})
   await pull()
   assert.equal((await rows('broken')).length, 1)
+})
+
+test('a conversation that was deleted here and is back with a backup goes on as it did on My Cloud', async (t) => {
+  const { here, there, from, pulled, held, add, pull, rows } = await bothWithScout(t)
+  for (const side of [here, there]) await add(side, 'walk', ['a1'])
+  const earlier = `${from.dataDir}-earlier`
+  await from.stop()
+  cpSync(from.dataDir, earlier, { recursive: true })
+  await from.start()
+  await here.call('DELETE', '/api/threads/walk')
+  await add(there, 'walk', ['a2'])
+  await pull()
+  assert.equal(pulled.get('walk'), 'removed')
+
+  await from.stop()
+  rmSync(from.dataDir, { recursive: true })
+  cpSync(earlier, from.dataDir, { recursive: true })
+  await from.start()
+  // The app started again for that.
+  held.clear()
+  await pull()
+  assert.deepEqual(
+    (await rows('walk')).map(({ id }) => id),
+    ['a1', 'a2'],
+  )
 })
 
 test('a pull that is cut off goes on from where it was, what was lost here since comes again, and its file names no Cloud that it can’t know', async (t) => {

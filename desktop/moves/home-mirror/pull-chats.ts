@@ -42,7 +42,7 @@ export async function pullChats({
   readonly homeless?: Map<string, string>
   /** How often in a row a conversation couldn't come though both sides answered: a broken one must not keep the bots away. */
   readonly failed?: Map<string, number>
-  /** Conversations of which this computer has what came, as was seen since the app started. */
+  /** Conversations that are here as far as they came, or as deleted as they were, as was seen since the app started. */
   readonly held?: Set<string>
   /** That Cloud has lost what it had before. */
   readonly lost?: () => Promise<unknown>
@@ -83,6 +83,20 @@ export async function pullChats({
       if (isLost) pulled.set(threadId, START)
       held.add(threadId)
     })
+    await goOnWhereBack(threads)
+  }
+
+  /** What the person deleted here can be here again: they put back a backup of an earlier day. */
+  async function goOnWhereBack(threads: readonly string[]) {
+    const deleted = threads.filter((threadId) => pulled.get(threadId) === 'removed' && !held.has(threadId))
+    const here = deleted.length ? await local.call('GET', ROUTE) : undefined
+    const found = here?.ok && (await listing(here.body))
+    if (!found) return
+    const back = new Set(found.conversations.map(({ threadId }) => threadId))
+    for (const threadId of deleted) {
+      if (back.has(threadId)) pulled.set(threadId, START)
+      held.add(threadId)
+    }
   }
 
   /**
