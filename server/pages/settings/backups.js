@@ -109,7 +109,7 @@ export function backups({ companyBackups, organization, relaunch }) {
         if (busy)
           return [
             action(
-              kind === 'restore' ? 'A backup is on its way here' : 'Everything here is on its way',
+              kind === 'restore' ? 'A backup is on its way here' : 'A backup is on its way there',
               'Cancel',
               () => companyBackups.cancel().then(() => ''),
               { about: progress(companyBackups) },
@@ -121,7 +121,7 @@ export function backups({ companyBackups, organization, relaunch }) {
         }
         return [
           action(
-            'Everything on this computer',
+            'Your bots on this computer',
             'Back up now',
             () => {
               isWayBack = false

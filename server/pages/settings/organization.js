@@ -5,7 +5,7 @@ import { backups } from './backups.js'
 
 /** Why it is as it is, by the desktop's codes. */
 const REASONS = {
-  clearFailed: 'The saved sign-in couldn’t be removed. Unlock your keyring and disconnect once more.',
+  clearFailed: 'The saved sign-in couldn’t be removed. Unlock your keyring and sign out once more.',
   disconnected: 'You are signed out here.',
   runtimeRunning: 'Close the app and open it again, so that no bot goes on with the organization’s models.',
   portalUnreachable: 'The organization couldn’t be told: ask there that this computer is taken off the list.',
@@ -58,17 +58,15 @@ export default ({ fwb }) => {
   const { organization } = fwb
   organization.settingsOpened()
   const begin = ({ address }) => organization.begin({ portalOrigin: address }).then(() => '')
-  const disconnect = () =>
-    action('Leave it on this computer', 'Disconnect', () => organization.disconnect().then(() => ''))
   const again = () => action('Try now', 'Try again', () => organization.refresh().then(() => ''))
-  const who = ({ name, logo, email }, state = email) => {
+  const who = ({ name, logo, email }, about = email) => {
     const title = h(
       'span',
       { class: 'organization' },
       logo && h('img', { src: logo, alt: '' }),
       own(name ?? 'Your organization'),
     )
-    return fact(title, state)
+    return action(title, 'Sign out', () => organization.disconnect().then(() => ''), { about })
   }
 
   const said = ({ reasons }) => reasons.map((reason) => fact(reason))
@@ -92,14 +90,14 @@ export default ({ fwb }) => {
       code && action('No page there?', 'Open it again', () => organization.reopen().then(() => '')),
       action('Not now', 'Cancel', () => organization.cancelEnrollment().then(() => '')),
     ],
-    connected: (now) => [who(now), models(now), disconnect()],
-    unavailable: (now) => [who(now), fact('Its portal doesn’t answer', 'The app keeps trying'), again(), disconnect()],
-    [ENDED]: (now) => [who(now), fact('It has no access to its own portal now', 'The app keeps looking'), disconnect()],
-    locked: () => [
+    connected: (now) => [who(now), models(now)],
+    unavailable: (now) => [who(now), fact('Its portal doesn’t answer', 'The app keeps trying'), again()],
+    [ENDED]: (now) => [who(now), fact('It has no access to its own portal now', 'The app keeps looking')],
+    locked: (now) => [
+      who(now),
       fact('Your sign-in can’t be read now', 'The app keeps trying', 'Unlock your keyring, and it is back.'),
-      disconnect(),
     ],
-    stuck: (now) => [...said(now), disconnect()],
+    stuck: (now) => [who(now), ...said(now)],
     'reauth-required': (now) => [
       who(now, 'Your sign-in has ended'),
       ...said(now),
@@ -112,7 +110,6 @@ export default ({ fwb }) => {
             main: true,
           },
         ),
-      disconnect(),
     ],
   }
   return [

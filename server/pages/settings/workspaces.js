@@ -16,11 +16,10 @@ export default async ({ fwb, again }) => {
       'A place is where bots live and work: this computer, a server or a Cloud.',
       fact('This computer', 'On screen'),
       fwb.cloudAccount && clouds(fwb.cloudAccount),
-      ...saved.filter(isOwn).map(({ id, name, origin, ssh, dataDir }) =>
-        action(name, 'Forget', () => environments.forget(id).then(again), {
-          about: ssh?.target ?? (origin ? new URL(origin).host : dataDir),
-        }),
-      ),
+      ...saved.filter(isOwn).map(({ id, name, origin, ssh, dataDir }) => {
+        const where = ssh?.target ?? (origin ? new URL(origin).host : dataDir)
+        return action(name, 'Forget', () => environments.forget(id).then(again), { about: where !== name && where })
+      }),
       saved.length > 0 && toOthers(fwb),
       hasCloud && phone(fwb),
     ),
