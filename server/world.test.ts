@@ -86,7 +86,7 @@ test('a code lets a window in once; its cookie holds until it signs out, and onl
   assert.equal(await renewed(), '', 'once a day is enough')
 })
 
-test('a page hears answers as they are written, for as long as it is signed in', async (t) => {
+test('a page hears answers as they are written or arrive from elsewhere, for as long as it is signed in', async (t) => {
   const { world, clock } = await madeUpWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud' })
   const page = await signedIn(world, cloud)
@@ -98,10 +98,15 @@ test('a page hears answers as they are written, for as long as it is signed in',
     await clock.pass(5_000)
   }
   await talk('Good morning to all of you')
+  const row = { id: 'r1', kind: 'text', role: 'bot', text: 'Hello', at: 1, parent: null }
+  const task = { title: 'Hello', updatedAt: 1 }
+  const chat = { threadId: 'from-elsewhere', bot: bot.id, task, rows: [row], leaf: 'r1', sent: false }
+  await ask('POST /api/cloud-send/chats', { conversations: [chat] })
   await page.ask('POST /api/auth/logout', {})
   await talk('Between the two of us')
   const text = await (await heard).text()
   assert.match(text, /"writing":"Good morning/)
+  assert.match(text, /"from-elsewhere"/)
   assert.doesNotMatch(text, /Between/)
 })
 

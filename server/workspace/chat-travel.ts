@@ -35,12 +35,14 @@ export function createChatTravel({
   store,
   chats,
   rooms,
+  changed,
   hasBot,
   isComing,
 }: {
   store: Store
   chats: Chats
   rooms: Records<Room>
+  changed(threadId: string): void
   hasBot(id: string): boolean
   /** What is here of a bot is the older copy, and follows the other place. */
   isComing(id?: string): boolean
@@ -119,7 +121,9 @@ export function createChatTravel({
         const known = chats.get(threadId)
         if (chats.wasRemoved(threadId)) answer.removed.push(threadId)
         else if (known ? known.bot === bot && known.room === room : room || (bot && hasBot(bot))) {
-          answer.messages += store.atOnce(() => add(one))
+          const added = store.atOnce(() => add(one))
+          answer.messages += added
+          if (added) changed(threadId)
           if (!known) answer.conversations += 1
           answer.accepted.push(threadId)
         }

@@ -94,6 +94,7 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
       store,
       chats,
       rooms,
+      changed,
       hasBot: (id) => bots.get(id) !== undefined,
       isComing: (id = '') => Object(bots.get(id)?.movedTo).back === true,
     }),
