@@ -133,13 +133,10 @@ test('what failed by itself is told at the third time, and until the feed is the
 })
 
 test('the person reads how failed what they asked for, and what only they can mend', async () => {
-  const { look, world, state, did, shown, check } = begin()
+  const { look, world, state, shown, check } = begin()
   world.feedFails = 'odd'
   assert.equal(await look(true), 'error')
   assert.deepEqual([state().message, shown()], ['odd', ['checking', 'error']])
-  did()
-  assert.equal(await look(), 'error')
-  assert.deepEqual(did(), [], 'nothing is fetched each hour that only fails')
 
   Object.assign(world, { newest: '2.0.0', feedFails: '', fileFails: 'ENOSPC: write' })
   await look(true)
@@ -165,6 +162,34 @@ test('the person reads how failed what they asked for, and what only they can me
   await Promise.all([check(), check(true)])
   await settle()
   assert.equal(state().status, 'downloaded')
+})
+
+test('after a failure the app goes on looking by itself, but for a failed install', async () => {
+  const { look, install, world, state, did, shown } = begin()
+  const lose = async () => {
+    Object.assign(world, { newest: '', feedFails: 'HTTP 503', fileFails: '' })
+    await look(true)
+    shown()
+  }
+  await lose()
+  const failure = state()
+  world.feedFails = 'ENOSPC'
+  for (let hour = 0; hour < 4; hour += 1) await look()
+  assert.deepEqual([state(), shown()], [failure, []])
+  world.feedFails = ''
+  assert.equal(await look(), 'idle')
+
+  await lose()
+  Object.assign(world, { newest: '2.0.0', feedFails: '', fileFails: 'ECONNRESET' })
+  assert.equal(await look(), 'error', 'the file fails as the feed did')
+  world.fileFails = ''
+  assert.equal(await look(), 'downloaded')
+
+  world.end = new Error('nothing there')
+  await install()
+  did()
+  assert.equal(await look(), 'error')
+  assert.deepEqual(did(), [])
 })
 
 test('an install locks the updater until the app ends or it fails', async () => {

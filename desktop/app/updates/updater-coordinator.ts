@@ -15,9 +15,10 @@ const NOTES_MAX = 8_000
 
 /**
  * Whose the record is that the person sees. Nobody's: checks show what they do and find. A staged update stays until a newer
- * one takes its place, and a failure until the person tries again. An install ends by itself, and recovery with the app.
+ * one takes its place, a failure until a check reaches the feed, and a failed install until the person tries again. An install
+ * ends by itself, and recovery with the app.
  */
-type Owner = 'nobody' | 'staged' | 'failure' | 'install' | 'recovery'
+type Owner = 'nobody' | 'staged' | 'failure' | 'install' | 'failed install' | 'recovery'
 interface Rule {
   /** Whose the record has to be: otherwise nothing happens. */
   readonly of: readonly Owner[]
@@ -27,21 +28,22 @@ interface Rule {
 }
 
 const NOBODY = ['nobody'] as const
-const ANYBODY = ['nobody', 'staged', 'failure', 'install'] as const
+const ANYBODY = ['nobody', 'staged', 'failure', 'install', 'failed install'] as const
 
 /** What each event makes of the record. */
 const RULES = {
   'a check begins': { of: NOBODY, shows: 'checking', next: 'nobody' },
-  'nothing is newer': { of: NOBODY, shows: 'idle', next: 'nobody' },
-  'a release is on its way': { of: ['nobody', 'staged'], shows: 'downloading', next: 'nobody' },
+  'nothing is newer': { of: ['nobody', 'failure'], shows: 'idle', next: 'nobody' },
+  'a release is on its way': { of: ['nobody', 'staged', 'failure'], shows: 'downloading', next: 'nobody' },
   'the system stages it': { of: NOBODY, shows: 'preparing', next: 'nobody' },
   'it is there': { of: ['nobody', 'staged'], shows: 'downloaded', next: 'staged' },
   'it failed unseen': { of: NOBODY, shows: 'idle', next: 'nobody' },
   'it keeps failing unseen': { of: NOBODY, shows: 'error', next: 'nobody' },
   'only the person can mend it': { of: NOBODY, shows: 'error', next: 'failure' },
   'what the person asked for failed': { of: ANYBODY, shows: 'error', next: 'failure' },
+  'the install failed': { of: ['install'], shows: 'error', next: 'failed install' },
   'nothing helps but a new start': { of: ANYBODY, shows: 'error', next: 'recovery' },
-  'an install begins': { of: ['nobody', 'staged', 'failure'], shows: 'installing', next: 'install' },
+  'an install begins': { of: ['nobody', 'staged', 'failure', 'failed install'], shows: 'installing', next: 'install' },
   'the app ends with it': { of: ['install'], shows: 'installing', next: 'install' },
   'the person put it off': { of: ['install'], shows: 'downloaded', next: 'staged' },
   'the person goes on with it': { of: ['install'], shows: 'handed-off', next: 'staged' },
@@ -131,7 +133,8 @@ export function createUpdaterCoordinator(
   }
 
   async function bring(version: string, releaseNotes: string | undefined) {
-    const own = { isAwaited: check?.isAwaited ?? false, isOver: false }
+    // Whoever has read of a failure reads, too, how the next try fails.
+    const own = { isAwaited: owner === 'failure' || (check?.isAwaited ?? false), isOver: false }
     const news = { version, releaseNotes, percent: undefined, message: undefined }
     if (!happens('a release is on its way', news)) return
     if (check) check.isOver = true
@@ -161,7 +164,8 @@ export function createUpdaterCoordinator(
     if (isStaging) {
       const advice = 'Quit and reopen Marlzelk before trying the update again.'
       happens('nothing helps but a new start', { retryable: false, message: `${message} ${advice}`, ...reason })
-    } else if (isAwaited) happens('what the person asked for failed', { message, ...reason })
+    } else if (isAwaited && owner === 'install') happens('the install failed', { message, ...reason })
+    else if (isAwaited) happens('what the person asked for failed', { message, ...reason })
     else if (updateErrorNeedsPerson(error)) happens('only the person can mend it', { message, ...reason })
     else if (owner === 'nobody') {
       quietFailures += 1
@@ -185,7 +189,7 @@ export function createUpdaterCoordinator(
     async check(byPerson = false): Promise<void> {
       if (byPerson && download) download.isAwaited = true
       if (owner === 'install' || owner === 'recovery' || isStaging || (nativeStaging && download)) return
-      if (owner === 'failure' && !byPerson) return
+      if (owner === 'failed install' && !byPerson) return
       if (check) {
         check.isAwaited ||= byPerson
         return check.done
