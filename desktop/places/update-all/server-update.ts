@@ -3,8 +3,10 @@ import { type Hold, POLL_MS } from './quiet.ts'
 import type { Rows, UpdateFailure } from './rows.ts'
 import type { UpdateRoutes, UpdateStatus } from './update-routes.ts'
 
-/** How long a server may be silent: as long as it gives its own update. */
-const SILENT_MS = 7_200_000
+/** How long a server may be silent: a slow computer's restart, with a large database to bring up to date. */
+const SILENT_MS = 900_000
+/** No look takes longer. What is beyond that, this computer slept. */
+const LOOK_MS = 40_000
 /** Between this computer's clock and a server's. */
 const CLOCKS_APART_MS = 300_000
 
@@ -66,23 +68,24 @@ async function follow(
   { id, latest, isThis }: { id: string; latest: string; isThis: (run: NonNullable<Run>) => boolean },
   { routes, hold, rows, clock, handedOver }: Needs,
 ) {
-  let silentSince: number | undefined
+  let silentMs = 0
   let wasSilent = false
   for (;;) {
+    const before = clock.now()
     await wait(clock, POLL_MS)
     const { status } = await routes.status()
     if (!status) {
       handedOver()
       wasSilent = true
-      silentSince ??= clock.now()
       rows.write(id, { phase: 'restarting' })
       const version = await routes.version()
       if (version === latest) return rows.done(id, version)
-      if (clock.now() - silentSince >= SILENT_MS) return rows.fail(id, { why: 'not-back' })
+      silentMs += Math.min(clock.now() - before, LOOK_MS)
+      if (silentMs >= SILENT_MS) return rows.fail(id, { why: 'not-back' })
       continue
     }
 
-    silentSince = undefined
+    silentMs = 0
     // What has restarted takes chats again.
     if (!wasSilent) void hold.take()
     const run = status.run && isThis(status.run) ? status.run : undefined

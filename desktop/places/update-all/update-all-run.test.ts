@@ -35,7 +35,7 @@ test('a server is updated once its chats have ended, and counts as done when the
   await clock.pass(3 * HOURS)
   assert.equal(row()?.phase, 'updating')
   office.isSilent = true
-  await clock.pass(1 * HOURS)
+  await clock.pass(600_000)
   assert.equal(row()?.phase, 'restarting')
   Object.assign(office, { isSilent: false, isHeld: false, run: { outcome: 'updated', at: 8_000 } })
   office.asked.length = 0
@@ -109,7 +109,7 @@ test('every other end is told as it was, and nothing stays held', async () => {
   }
 })
 
-test('a hold whose answer was lost is let go, and one that is silent for two hours is given up', async () => {
+test('a hold whose answer was lost is let go, and a server that dies in its update is given up soon', async () => {
   const { clock, all, machineOf, start, row } = begin()
   const office = machineOf()
   office.instead['POST updates/hold'] = () => {
@@ -124,10 +124,12 @@ test('a hold whose answer was lost is let go, and one that is silent for two hou
   all.retry('office', { machine: office, latest: '0.0.9' })
   await clock.pass(0)
   office.isSilent = true
-  await clock.pass(2 * HOURS)
-  assert.equal(row()?.phase, 'restarting')
-  await clock.pass(8_000)
-  assert.deepEqual(row()?.failure, { why: 'not-back' })
+  await clock.pass(600_000)
+  clock.sleep(9 * HOURS)
+  await clock.pass(200_000)
+  assert.equal(row()?.phase, 'restarting', 'this computer slept')
+  await clock.pass(100_000)
+  assert.deepEqual([row()?.failure, all.view().running], [{ why: 'not-back' }, false])
 
   Object.assign(office, { isSilent: false, version: '0.0.10' })
   all.retry('office', { machine: office, current: '0.0.10' })
