@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { subscribe, unsubscribe } from 'node:diagnostics_channel'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, request } from 'node:http'
@@ -139,6 +140,11 @@ test('phones reach this computer’s server as themselves, until they are taken 
   const cut = once(listening, 'error')
   visits.end(device.id)
   await cut
+  // Where it is shown out just as the server answers it, all others go on.
+  const showOut = (told: unknown) => Object(told).request.path === '/api/late' && visits.end(device.id)
+  subscribe('http.client.response.finish', showOut)
+  await assert.rejects(ask(near, '/api/late'))
+  unsubscribe('http.client.response.finish', showOut)
   devices.change(device.id, { routes: 'local' })
   assert.equal((await ask(anywhere, '/api/bots')).statusCode, 403)
   assert.equal((await ask(near, '/api/bots')).statusCode, 200)

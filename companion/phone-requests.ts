@@ -92,6 +92,7 @@ export function phoneRequests({
       visits.add(device, socket)
       const asking = askServer(request, only(UPGRADES, request.headers))
       asking.on('upgrade', ({ headers }, there, first) => {
+        if (socket.destroyed) return void there.destroy()
         const lines = Object.entries(only(UPGRADES, headers)).map(([name, value]) => `${name}: ${value}\r\n`)
         socket.write(`HTTP/1.1 101 Switching Protocols\r\n${lines.join('')}\r\n`)
         socket.write(first)
@@ -127,6 +128,8 @@ export function phoneRequests({
   function passOn(request: IncomingMessage, response: ServerResponse) {
     const asking = askServer(request, only(THERE, request.headers))
     asking.on('response', (answer) => {
+      // The phone was shown out at this very moment.
+      if (response.destroyed) return void answer.destroy()
       // It comes up, and doesn't know this program yet. A phone that heard that would take itself for removed.
       if (answer.statusCode === 401) {
         answer.resume()
