@@ -20,6 +20,8 @@ export function joinSockets(
   client: { readonly socket: Duplex; readonly head: Buffer },
   server: { readonly answer: IncomingMessage; readonly socket: Duplex; readonly head: Buffer },
 ) {
+  // It left at this very moment.
+  if (client.socket.destroyed) return void server.socket.destroy()
   const { statusCode = 101, statusMessage = 'Switching Protocols', headers } = server.answer
   const told = ACCEPTANCE.flatMap((name) => (headers[name] === undefined ? [] : [name, String(headers[name])]))
   client.socket.write(`HTTP/1.1 ${statusCode} ${statusMessage}\r\n${headerLines(told)}\r\n`)

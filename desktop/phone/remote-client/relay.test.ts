@@ -142,6 +142,23 @@ test('pages are this app’s own, whatever their address, and the other computer
   )
 })
 
+test('the app may close just as another desktop comes', async (t) => {
+  const { there, ask } = await openThere(t)
+  const left = new Promise((done) => {
+    there.on('upgrade', (_, socket) => {
+      socket.on('error', done).once('end', done).resume()
+      socket.write('HTTP/1.1 101 Yes\r\nconnection: upgrade\r\nupgrade: websocket\r\n\r\n')
+    })
+  })
+  const relay = await startDesktopCompanionRelay({
+    ...{ access, ownerToken, pageFile: () => undefined, ports: [0] },
+    ask: (...asked) => ask(...asked).once('upgrade', () => relay.close()),
+  })
+  const headers = { 'x-marlzelk-desktop-owner': ownerToken, connection: 'upgrade', upgrade: 'websocket' }
+  await assert.rejects(once(request({ port: relay.port, path: '/vps-viewer/1', headers }).end(), 'upgrade'))
+  await left
+})
+
 test('a computer that is silent or gone is told in words, one that has begun may take its time, and ports give way', async (t) => {
   const other = createServer()
   const taken = await listening(t, other)
