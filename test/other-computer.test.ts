@@ -68,3 +68,19 @@ test('another computer opens in this window, for nobody else here, until the per
     '',
   )
 })
+
+test('a launcher of an app here waits for this computer’s bots, which are back in the workspace that was open', async (t) => {
+  const { world, start, launch } = await startWorld(t, { hasControlPlane: true })
+  const desk = await world.otherComputer({ name: 'Desk' })
+  const { page, pages } = await start()
+  const id = await page.run('fetch("/api/local-apps").then((answer) => answer.json()).then(({ apps }) => apps[0].id)')
+  await page.run(`fwb.appInstall.install({ id: '${id}', name: 'Notes' })`)
+  await page.run(`fwb.workspaces.local.create('Work')`)
+  await (await pages.showing('Work')).run(`fwb.remoteClient.pair('${desk.address}', '${desk.code()}')`)
+
+  const there = await pages.showing('Your team at Desk')
+  await launch([`marlzelk://app/${id}?window=1`]).ended
+  await pages.showing('Marlzelk shows Desk now.')
+  await there.run('fwb.remoteClient.disconnect()')
+  await pages.showing('Work')
+})

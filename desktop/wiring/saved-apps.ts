@@ -24,7 +24,8 @@ export function wireSavedApps(
   },
 ) {
   const { path, server, places, defaultDir, lease, mainWindow, senders, switching, openChat, isStarting, log } = needs
-  const { hub } = needs.shell
+  const { otherComputer, t } = needs
+  const { hub, desk } = needs.shell
   /** The launch doesn't wait for all this to load. */
   const { open, opened } = onFirstUse(async () => (await import('./open-saved-apps.ts')).openSavedApps(needs))
 
@@ -68,6 +69,12 @@ export function wireSavedApps(
   let waiting = 0
 
   async function openLaunched(id: string) {
+    const other = otherComputer.get()
+    if (other) {
+      const message = t('native.savedApp.rests', { name: other.serverName })
+      await desk.ask({ kind: 'info', message, buttons: [t('native.common.ok')] }, mainWindow.current())
+      return
+    }
     const { installer, windows } = await open()
     const dir = installer.dataDirOf(id)
     // The one that is open now may be about to make way for another launcher's.
