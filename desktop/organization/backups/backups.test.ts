@@ -186,6 +186,10 @@ test('after a restore each bot works where it did before, and nowhere else', asy
   await goes('here', 'moving')
   await assert.rejects(it.backups.restore({ id, confirmation: 'REPLACE' }), /no bot is on its way/)
   await goes('here', 'back')
+  it.change = (asked, answer) =>
+    asked.endsWith('/status') ? Response.json({ busy: true, pendingRestore: false }) : answer
+  await assert.rejects(it.backups.restore({ id, confirmation: 'REPLACE' }), /finish its current work/)
+  it.change = (_, answer) => answer
   await it.backups.restore({ id, confirmation: 'REPLACE' })
   await it.here.stop()
   await it.here.start()

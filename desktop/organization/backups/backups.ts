@@ -257,6 +257,8 @@ export function createBackups(needs: Needs) {
       hold.set({ by: 'replacement' })
       let next: Hold<Begun> = now
       try {
+        // Bots begin something at any moment: nobody should have to bring the backup here again for that.
+        if ((await askStatus()).busy) throw refusal('atWork')
         // Back from before it left, a bot would work here and where its move brings it.
         if (!(await whereBotsLive.note())) throw refusal('onTheWay')
         if (!holds(now.begun) || !isOffered()) throw refusal('noPreview')
