@@ -114,17 +114,21 @@ export async function freePort(): Promise<number> {
   return port
 }
 
-/** Waits for what a test expects; fails with these words when it never comes. */
+/**
+ * Waits for what a test expects; fails with these words when it never comes. What takes a while is looked for less often:
+ * each look keeps the app and its pages busy.
+ */
 export async function until<Found>(
   what: string,
   find: () => Found | Promise<Found>,
   limitMs = 60_000,
 ): Promise<NonNullable<Found>> {
-  const end = Date.now() + limitMs
+  const start = Date.now()
   for (;;) {
     const found = await find()
     if (found) return found
-    if (Date.now() > end) throw new Error(`waited in vain for ${what}`)
-    await new Promise((next) => setTimeout(next, 50))
+    const waited = Date.now() - start
+    if (waited > limitMs) throw new Error(`waited in vain for ${what}`)
+    await new Promise((next) => setTimeout(next, Math.min(20 + waited / 10, 250)))
   }
 }
