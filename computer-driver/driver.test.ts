@@ -41,8 +41,9 @@ async function startDesk() {
     stdio: ['pipe', 'ignore', 'ignore'],
   })
   ends.push(async () => {
-    daemon.stdin.end()
-    if (daemon.exitCode === null) await once(daemon, 'exit')
+    daemon.stdin?.end()
+    // One that couldn't be started never ends.
+    if (daemon.pid && daemon.exitCode === null && daemon.signalCode === null) await once(daemon, 'exit')
     rmSync(folder, { recursive: true, force: true })
   })
   await until(() => existsSync(socket))

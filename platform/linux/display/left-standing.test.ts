@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { test } from 'node:test'
 import { openDisplay } from './display.ts'
 import { leaveStanding, standingWindow } from './left-standing.ts'
@@ -23,7 +24,10 @@ test('a window stays as it looked after its process, until the next one removes 
     leaveStanding(old, window, screen.root_depth, size)
     old.X.DestroyWindow(page)
     await old.X.sync()
+    // A window is removed with its process only once the display has seen that end.
+    const ended = once(old.X.stream, 'close')
     old.close()
+    await ended
     return window
   }
 

@@ -26,6 +26,8 @@ test('a page’s window is caught again where a window manager puts it back on t
 
   engine.X.CreateWindow(id, engine.root, 0, 0, 300, 200, 0, 0, 0, 0, {})
   engine.setNumbers(id, engine.atoms._NET_WM_PID, engine.X.atoms.CARDINAL, [process.pid])
+  // Until then, the display may know of no such window.
+  await engine.time()
   await standsIn(parking)
   await putBack()
   await standsIn(parking)
