@@ -44,7 +44,7 @@ interface Applied {
   readonly catalog: Catalog
 }
 
-export interface Synchronized {
+interface Synchronized {
   readonly identity: Owner
   /** Whether the portal has packages at all; nothing while that isn't known. */
   readonly capable: boolean | undefined

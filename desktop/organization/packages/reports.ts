@@ -3,7 +3,7 @@ import type { InstallState } from './forms.ts'
 
 const TOGETHER_MS = 5_000
 
-export interface Report extends InstallState {
+interface Report extends InstallState {
   /** Of the catalog that it is about. */
   readonly libraryVersion: number
 }

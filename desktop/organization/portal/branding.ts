@@ -42,7 +42,7 @@ const brandingForm = v.pipe(
 
 /** How the organization looks. */
 export type Branding = v.InferOutput<typeof brandingForm>
-export const NO_BRANDING: Branding = { logo: null, icons: [] }
+const NO_BRANDING: Branding = { logo: null, icons: [] }
 const clean = cleaner(brandingForm)
 /** Looks are never worth an interruption: malformed ones are none. */
 export const readBranding = (value: unknown): Branding => clean(value) ?? NO_BRANDING

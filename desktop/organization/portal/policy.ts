@@ -6,7 +6,8 @@ const engine = v.pipe(v.string(), v.regex(/^[A-Za-z][A-Za-z0-9-]{0,63}$/))
 const yesOrNo = v.boolean()
 
 /** A newer portal may say more, which is left out. */
-export const policyForm = v.object({
+/** What the organization allows on this computer. Its server holds the bots to it. */
+const policyForm = v.object({
   /** The portal's own count of its changes. */
   version: whole(0, Number.MAX_SAFE_INTEGER),
   companyModelsOnly: yesOrNo,
@@ -17,8 +18,6 @@ export const policyForm = v.object({
   remoteAccess: yesOrNo,
 })
 
-/** What the organization allows on this computer. Its server holds the bots to it. */
-export type DesktopPolicy = v.InferOutput<typeof policyForm>
 /** A malformed one is none at all: half a rule could allow more than the whole. */
 export const readPolicy = cleaner(policyForm)
 

@@ -35,7 +35,7 @@ export interface Attempt {
 }
 
 /** With what this computer's server uses the organization's models. */
-export interface Connection extends Identity {
+interface Connection extends Identity {
   readonly token: string
   readonly expiresAt: number
   readonly organizationName: string
@@ -45,7 +45,7 @@ export interface Connection extends Identity {
 }
 
 /** What the portal said last, as long as the server has it. */
-export interface Company {
+interface Company {
   readonly connection: Connection
   readonly branding: Branding
   readonly cloudBackups: boolean
@@ -61,7 +61,7 @@ export interface Turn {
 }
 
 /** Of a policy, together with whose it is and until when it counts. */
-export type PolicyMessage = SavedPolicy & Pick<Grant, 'organizationId' | 'expiresAt'>
+type PolicyMessage = SavedPolicy & Pick<Grant, 'organizationId' | 'expiresAt'>
 
 /** This computer's server, which holds the bots to it. Each fails when that doesn't confirm. */
 export interface Runtime {

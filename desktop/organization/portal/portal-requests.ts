@@ -31,13 +31,13 @@ export class PortalRefusal extends Error {
 export const organizationEnded = (error: unknown): boolean =>
   error instanceof PortalRefusal && error.status === 503 && error.apiCode === ORGANIZATION_ENDED
 
-export interface PortalRequest {
+interface PortalRequest {
   readonly method?: string | undefined
   readonly body?: unknown
   readonly token?: string
   readonly signal?: AbortSignal
 }
-export interface PortalBytesRequest extends PortalRequest {
+interface PortalBytesRequest extends PortalRequest {
   readonly token: string
   readonly maxBytes: number
   readonly timeoutMs: number

@@ -21,7 +21,7 @@ const MANAGED_NAME = /^c-[0-9a-f]{32}\.(.+)$/
 const HAS_SCHEME = /^https?:\/\//i
 
 /** Whether a secure address has this host. The control plane of a development world gives out addresses at its own. */
-export function managedCompanionHostname(host: string, env: NodeJS.ProcessEnv = process.env): boolean {
+function managedCompanionHostname(host: string, env: NodeJS.ProcessEnv = process.env): boolean {
   const ownPlane = URL.parse(controlPlaneOrigin(env.KIV_CONTROL_PLANE_URL ?? ''))?.hostname
   return host === ownPlane || COMPANION_ZONES.includes(MANAGED_NAME.exec(host)?.[1] ?? '')
 }

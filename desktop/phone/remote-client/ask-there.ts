@@ -28,7 +28,7 @@ export type AskThere = (
 ) => ClientRequest
 
 /** An address on the other computer, whatever a request names as its host. */
-export function desktopCompanionProxyTarget(endpoint: string, path: string): URL {
+function desktopCompanionProxyTarget(endpoint: string, path: string): URL {
   const asked = URL.parse(path, endpoint)
   const target = asked && URL.parse(`${endpoint}${asked.pathname}${asked.search}`)
   if (target?.origin !== endpoint) throw new Error('Invalid remote request target')

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import * as v from 'valibot'
 import { cleaner } from '../../ground/forms.ts'
+import { tryJson } from '../../ground/try-json.ts'
 import {
   type DesktopCompanionAccess,
   normalizeDesktopCompanionEndpoint,
@@ -70,13 +71,5 @@ async function post(ask: typeof askThere, endpoint: string, body: string) {
     return { status: answer.statusCode ?? 502, text: text.slice(0, MOST_CHARACTERS) }
   } finally {
     clearTimeout(tooLong)
-  }
-}
-
-function tryJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
   }
 }
