@@ -84,3 +84,29 @@ test('a launcher of an app here waits for this computer’s bots, which are back
   await there.run('fwb.remoteClient.disconnect()')
   await pages.showing('Work')
 })
+
+test('what waits for one computer is never said to another, and gets there once that one is back', async (t) => {
+  const { world, start } = await startWorld(t, { hasControlPlane: true })
+  const [desk, lab] = [await world.otherComputer({ name: 'Desk' }), await world.otherComputer({ name: 'Lab' })]
+  const { page, pages } = await start()
+  async function go(to: typeof desk, name: string, from = page) {
+    await from.run(`fwb.remoteClient.pair('${to.address}', '${to.code()}')`)
+    return pages.showing(`Your team at ${name}`)
+  }
+  async function back(from: typeof page) {
+    await from.run('fwb.remoteClient.disconnect()')
+    return pages.showing('Your team is at home')
+  }
+  const there = await go(desk, 'Desk')
+  await desk.stop()
+  await there.run(`{ const line = document.querySelector('textarea'); line.value = 'For Desk alone'
+    line.dispatchEvent(new Event('input', { bubbles: true })); line.form.requestSubmit() }`)
+  const atLab = await go(lab, 'Lab', await back(there))
+  await desk.start()
+  const again = await go(desk, 'Desk', await back(atLab))
+  await until('the answer', () => again.run(`document.body.innerText.includes('Zelk:\\n\\nFor Desk alone')`))
+  assert.deepEqual(
+    lab.asked().filter(({ method }) => method === 'POST'),
+    [],
+  )
+})

@@ -1,4 +1,5 @@
 import { BOTS, createChats } from './chat/chats.js'
+import { writeTo } from './chat/unsent.js'
 import { showLook, standBesideRail } from './shared/beside-rail.js'
 import { h, own } from './shared/elements.js'
 import { follows, go, showMissing } from './shared/route.js'
@@ -15,9 +16,10 @@ const opening = h('p', { class: 'notice', role: 'status' })
 const start = () => Promise.all([ask('GET /api/auth/session'), ask('GET /.well-known/marlzelk/environment'), ask(BOTS)])
 /** The bots are another computer's, which may be off. */
 const isGuest = fwb?.remoteClient?.active === true
-const [session, { label }, first] = await (isGuest
+const [session, { label, environmentId }, first] = await (isGuest
   ? import('./shared/other-computer.js').then(({ onceThere }) => onceThere(fwb.remoteClient, start))
   : start())
+if (isGuest) writeTo(environmentId)
 const { damagedFile, development, own: isOwn } = session
 const atHome = session.kind === 'loopback' && !isGuest
 const place = { label, atHome, owner: isOwn !== false && !isGuest, damagedFile, development }

@@ -27,6 +27,12 @@ function keep(key, text) {
   }
 }
 
+/** Whose computer's window this is, if it isn't this computer's: the next one's pages find the same storage. */
+let computer
+export function writeTo(environmentId) {
+  computer = environmentId
+}
+
 export const draft = (thread) => read(DRAFT + thread) ?? ''
 export function keepDraft(thread, text) {
   if (text) keep(DRAFT + thread, text)
@@ -48,7 +54,7 @@ export function write({ bot, thread, at, text }) {
   // First: there may be no room for both.
   keepDraft(thread, '')
   keepPictures(thread, [])
-  keep(UNSENT + id, JSON.stringify({ id, bot, thread, place: at, text, attachments, at: Date.now() }))
+  keep(UNSENT + id, JSON.stringify({ id, computer, bot, thread, place: at, text, attachments, at: Date.now() }))
 }
 
 /** The messages that the server doesn't have yet, oldest first. */
@@ -71,7 +77,7 @@ export function deliver(at) {
  */
 async function deliverTo(at) {
   const refusals = new Map()
-  const waiting = () => unsent().filter(({ place = '' }) => place === at)
+  const waiting = () => unsent().filter((one) => (one.place ?? '') === at && one.computer === computer)
   for (const { id, bot, thread, text, attachments } of waiting()) {
     if (refusals.has(thread)) continue
     try {
