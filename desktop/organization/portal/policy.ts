@@ -5,8 +5,10 @@ const list = <Entry extends v.GenericSchema>(entry: Entry, most: number) => v.pi
 const engine = v.pipe(v.string(), v.regex(/^[A-Za-z][A-Za-z0-9-]{0,63}$/))
 const yesOrNo = v.boolean()
 
-/** A newer portal may say more, which is left out. */
-/** What the organization allows on this computer. Its server holds the bots to it. */
+/**
+ * What the organization allows on this computer. Its server holds the bots to it. A newer portal may say more, which is left
+ * out.
+ */
 const policyForm = v.object({
   /** The portal's own count of its changes. */
   version: whole(0, Number.MAX_SAFE_INTEGER),
