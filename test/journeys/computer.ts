@@ -390,7 +390,8 @@ export function openComputer({ name, folder, world, hosted, worked }: Needs) {
         const { isPaused } = computer
         const result = await doSharedOperation(asked, { signal, programs: { endScreen() {} } } as never)
         const { cloud } = Object(asked.grant)
-        if (!Object(result).isError) worked({ whose: cloud?.accountId, isPaused, what: asked.operation.action })
+        if (!Object(result).isError)
+          worked({ at: name, whose: cloud?.accountId, isPaused, what: asked.operation.action })
         return result
       },
     }
@@ -519,6 +520,8 @@ export type Computer = ReturnType<typeof openComputer>
 
 /** What a bot did here that lives elsewhere. */
 export interface Job {
+  /** The computer's name. */
+  readonly at: string
   /** The account's id. */
   readonly whose: string | undefined
   /** The person had paused all lending when it came. */

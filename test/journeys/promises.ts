@@ -97,7 +97,7 @@ export const ALWAYS: readonly Promised[] = [
       if (!inUse || inUse !== life.inUse) return
       const { id } = hosted.accounts().of(inUse)
       assert.deepEqual(
-        jobs.filter(({ whose }) => whose !== id),
+        jobs.filter(({ at, whose }) => at === laptop.name && whose !== id),
         [],
         `only ${inUse} is signed in`,
       )

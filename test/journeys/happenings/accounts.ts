@@ -1,10 +1,8 @@
 import type { Chance } from '../chance.ts'
 import { type Life, MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
-import { type Happening, isOff, isOn } from './happening.ts'
+import { type Happening, isOff, isOn, perhaps } from './happening.ts'
 import { MY_CLOUD } from './my-cloud.ts'
-
-const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
 
 /** The ways from one account to another, or to none. */
 const CHANGES: readonly Happening[] = [

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import type { Chance } from '../chance.ts'
 import type { Life } from '../life.ts'
 import { pass, passUntil } from '../made-up-time.ts'
-import { type Happening, isOff, isOn } from './happening.ts'
+import { type Happening, isOff, isOn, openSettings } from './happening.ts'
 
 const REPORTS = ['report.md', 'draft.md', 'sub/table.txt']
 const NAMES = ['plan.md', 'notes/plan.md', 'Brief.txt', 'café.txt', 'sub/deep/x.txt']
@@ -45,9 +45,6 @@ const someFile = (life: Life, { one }: Chance) =>
   one([...theirFiles(life), ...NAMES.map((name) => join(projectOf(life), name))])
 const botsWork = ({ cloud }: Life, name: string) => join(cloud.dataDir, 'task-workspaces/worker/reports', name)
 const how = ({ one }: Chance) => one(['in place', 'through a second file'] as const)
-
-/** Only this computer's own page has them. */
-const openSettings = ({ laptop }: Life) => laptop.ask('workspaces:this-computer').catch(() => {})
 
 /** Says something to a bot of My Cloud. Answers with what it says. */
 async function tell(life: Life, text: string): Promise<string> {

@@ -3,10 +3,8 @@ import { isReplacedNext } from '../../../server/workspace/backup.ts'
 import { type Life, MINUTE } from '../life.ts'
 import { pass, passUntil } from '../made-up-time.ts'
 import { heldAt, putBack, standsAt } from '../promises.ts'
-import { type Happening, isOn } from './happening.ts'
+import { type Happening, isOn, openSettings, perhaps } from './happening.ts'
 
-const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
-const openSettings = ({ laptop }: Life) => perhaps(laptop.ask('workspaces:this-computer'))
 const isSignedIn = ({ laptop }: Life) => existsSync(laptop.file('company-connection.bin'))
 
 /** This computer belongs to an organization, which keeps backups of it. */

@@ -2,9 +2,7 @@ import { globSync, readFileSync } from 'node:fs'
 import { HOUR, type Life, MINUTE, OWN_HOME } from '../life.ts'
 import { pass, passUntil } from '../made-up-time.ts'
 import { loseHome, standsAt } from '../promises.ts'
-import { type Happening, hasBot, isOn } from './happening.ts'
-
-const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
+import { type Happening, hasBot, isOn, openSettings, perhaps } from './happening.ts'
 
 /** This computer's own page is one of a workspace that nobody uses once everything lives elsewhere. */
 const isHome = (life: Life) => isOn(life) && !life.isAway()
@@ -12,9 +10,6 @@ const isHome = (life: Life) => isOn(life) && !life.isAway()
 /** All bots live on the server Garage, or are on their way there. */
 export const isGarageHome = ({ journal, laptop }: Life) =>
   ![undefined, 'back'].includes(journal(laptop, OWN_HOME).phase)
-
-/** Only this computer's page lists the person's places, and has bots move between them. */
-const openItsPage = ({ laptop }: Life) => perhaps(laptop.ask('workspaces:this-computer'))
 
 /** The person's own bots that the page on screen lists: those that live there, or those that only have a line there. */
 async function botsShown({ laptop, bots }: Life, areHere: boolean): Promise<string[]> {
@@ -50,10 +45,10 @@ export const SINGLE_BOTS: readonly Happening[] = [
     can: (life) => isHome(life) && !life.gaveUpGarage,
     async run(life) {
       const { laptop, garage } = life
-      await openItsPage(life)
+      await openSettings(life)
       await perhaps(laptop.ask('places-together:set', true))
       await perhaps(laptop.ask('workspaces:add', 'link', garage.origin, garage.admit()))
-      await openItsPage(life)
+      await openSettings(life)
       // The app looks at a new place by itself.
       await pass(3 * MINUTE)
     },
@@ -65,7 +60,7 @@ export const SINGLE_BOTS: readonly Happening[] = [
     can: (life) =>
       isHome(life) && !(life.hasCloud() && life.bots.some((bot) => standsAt(life.cloud, bot) !== 'unknown')),
     async run(life) {
-      await openItsPage(life)
+      await openSettings(life)
       const [server] = ((await perhaps(life.laptop.ask('workspaces:home-offers'))) ?? []) as readonly string[]
       if (server) await perhaps(life.laptop.ask('workspaces:make-home', server))
     },
@@ -92,7 +87,7 @@ export const SINGLE_BOTS: readonly Happening[] = [
     weight: 7,
     can: (life) => isHome(life) && hasBot(life),
     async run(life, { one }) {
-      await openItsPage(life)
+      await openSettings(life)
       // The page asks again as soon as the servers have answered.
       await perhaps(life.laptop.ask('place-move:state'))
       await pass(5_000)
@@ -106,7 +101,7 @@ export const SINGLE_BOTS: readonly Happening[] = [
     weight: 5,
     can: (life) => isHome(life) && hasBot(life),
     async run(life, { one }) {
-      await openItsPage(life)
+      await openSettings(life)
       const bots = await botsShown(life, false)
       if (bots.length) await perhaps(life.laptop.ask('place-move:start', one(bots), 'computer'))
     },
@@ -115,13 +110,14 @@ export const SINGLE_BOTS: readonly Happening[] = [
     name: 'calls a bot’s move off',
     weight: 2,
     can: (life) => isHome(life) && hasBot(life),
-    run: (life, { one }) => openItsPage(life).then(() => perhaps(life.laptop.ask('place-move:cancel', one(life.bots)))),
+    run: (life, { one }) =>
+      openSettings(life).then(() => perhaps(life.laptop.ask('place-move:cancel', one(life.bots)))),
   },
   {
     name: 'has a move tried again',
     weight: 1,
     can: isHome,
-    run: (life) => openItsPage(life).then(() => perhaps(life.laptop.ask('place-move:retry'))),
+    run: (life) => openSettings(life).then(() => perhaps(life.laptop.ask('place-move:retry'))),
   },
   {
     name: 'moves a bot from My Cloud into the team',

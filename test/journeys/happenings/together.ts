@@ -1,10 +1,7 @@
 import type { Chance } from '../chance.ts'
-import { type Life, MINUTE } from '../life.ts'
+import { MINUTE } from '../life.ts'
 import { pass } from '../made-up-time.ts'
-import { type Happening, hasBot, isOn } from './happening.ts'
-
-const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
-const openSettings = ({ laptop }: Life) => perhaps(laptop.ask('workspaces:this-computer'))
+import { type Happening, hasBot, isOn, openSettings, perhaps } from './happening.ts'
 
 const post = (body: object, token?: string): RequestInit => ({
   method: 'POST',
@@ -17,10 +14,7 @@ function nowAndThen({ between, lasting }: Chance, run: () => Promise<unknown>) {
   for (let left = between(2, 8); left > 0; left -= 1) setTimeout(() => void perhaps(run()), lasting(1_000, 600_000))
 }
 
-/**
- * What goes on by itself while other things happen. Each begins its work and leaves it to itself, and so will a backup with
- * the organization.
- */
+/** What goes on by itself while other things happen, as a backup with the organization does: each only begins it. */
 const UNDER_WAY: readonly Happening[] = [
   {
     name: 'a phone writes to the bots of this computer, now and then',
