@@ -19,7 +19,7 @@ process.setMaxListeners(0)
 // An app ends where something fails that nobody expected. Here it would take the whole world along, and nobody be told.
 const { on } = process
 process.on = (event: string, run: (...values: unknown[]) => void) =>
-  event === 'uncaughtException' && program() ? process : on.call(process, event, run)
+  event.startsWith('uncaughtException') && program() ? process : on.call(process, event, run)
 
 /** The first life must find everything loaded, as the ones after it do. */
 const root = join(import.meta.dirname, '../..')
@@ -31,5 +31,8 @@ const loadedLater = globSync('desktop/wiring/**/*.ts', { cwd: root })
       .map(([, name = '']) => new URL(name, file).href)
       .toArray(),
   )
-const rows = globSync('server/{place,hosted}/rows/*.ts', { cwd: root, exclude: ['**/*.test.ts'] })
+const rows = globSync(['server/{place,hosted,organization}/rows/*.ts', 'server/organization/*.ts'], {
+  cwd: root,
+  exclude: ['**/*.test.ts'],
+})
 for (const module of [...loadedLater, ...rows.map((file) => pathToFileURL(join(root, file)).href)]) await import(module)
