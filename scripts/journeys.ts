@@ -104,7 +104,7 @@ async function liveHere(from: number, count: number, shortenFor: number): Promis
 async function liveOnAllCores() {
   /** A process needs some thirty lives until it is quick. */
   const LIVES_EACH = 250
-  const end = Date.now() + Number(values.seconds ?? Number.POSITIVE_INFINITY) * 1_000
+  const until = Date.now() + Number(values.seconds ?? Number.POSITIVE_INFINITY) * 1_000
   const shown = new Set<string>()
   // Lives that are cut off leave theirs behind.
   const folder = mkdtempSync(join(tmpdir(), 'lives-'))
@@ -117,7 +117,7 @@ async function liveOnAllCores() {
   finish()
 
   async function work() {
-    while (Date.now() < end) {
+    while (Date.now() < until) {
       const from = next
       next += LIVES_EACH
       let told = 0
@@ -128,7 +128,7 @@ async function liveOnAllCores() {
         broken += 1
         await show(result)
       }
-      if (told < LIVES_EACH && Date.now() < end) throw new Error(`life ${from + told} ended before it could be told`)
+      if (told < LIVES_EACH && Date.now() < until) throw new Error(`life ${from + told} ended before it could be told`)
     }
   }
 
@@ -146,10 +146,14 @@ async function liveOnAllCores() {
   async function* liveApart(from: number, count: number, shorten = 0): AsyncGenerator<Result> {
     const args = ['--from', from, '--lives', count, '--shorten', shorten].map(String)
     const child = spawn(process.execPath, [import.meta.filename, ...args], { stdio: ['ignore', 'pipe', 'ignore'] })
+    // Lives hear no other signal, and would go on alone.
+    const end = () => child.kill('SIGKILL')
+    process.once('exit', end)
     // However busy the computer is, one life is lived to its end.
-    const timeUp = setInterval(() => lives > 0 && Date.now() > end && child.kill('SIGKILL'), 100)
+    const timeUp = setInterval(() => lives > 0 && Date.now() > until && end(), 100)
     for await (const line of createInterface(child.stdout)) if (line.startsWith('{"seed"')) yield JSON.parse(line)
     clearInterval(timeUp)
+    process.off('exit', end)
   }
 
   function finish(): never {
