@@ -3,7 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { after, test } from 'node:test'
+import { after, afterEach, test } from 'node:test'
 import type { ContextMenu, InputReport } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
 import { createEnginePictures } from '../../pictures/engine-pictures.ts'
@@ -40,11 +40,32 @@ const documents = {
   '/tall': '<body style="margin: 0; height: 5000px; background: linear-gradient(red 50%, lime 50%)">',
 }
 const signIn = Promise.withResolvers<void>()
-const { site, other, asked, copied, wishes, picks, notes, broughtBack, engine, open, stop } = await startSite(
-  documents,
-  (path) => (path === '/signed-in' ? signIn.promise : undefined),
-)
+const {
+  site,
+  other,
+  asked,
+  copied,
+  wishes,
+  picks,
+  notes,
+  broughtBack,
+  engine,
+  open: openPage,
+  stop,
+} = await startSite(documents, (path) => (path === '/signed-in' ? signIn.promise : undefined))
 after(stop)
+
+/** Each page that stays open has the engine do more for all others. */
+const opened = new Set<EnginePage>()
+function open() {
+  const page = openPage()
+  opened.add(page)
+  return page
+}
+afterEach(() => {
+  for (const page of opened) if (page.alive()) page.close()
+  opened.clear()
+})
 
 async function click(page: EnginePage, x: number, y: number, button: 'left' | 'right' = 'left') {
   const session = await page.session()
