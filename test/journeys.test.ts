@@ -15,7 +15,7 @@ async function journeys(...args: readonly string[]) {
   // A life that is cut off leaves its files behind.
   const { IN_MEMORY, ...env } = process.env
   if (IN_MEMORY) env.TMPDIR = IN_MEMORY
-  const options = { cwd: root, env, timeout: LONGEST_MS }
+  const options = { cwd: root, env, timeout: LONGEST_MS, killSignal: 'SIGKILL' } as const
   const lived = promisify(execFile)(process.execPath, ['scripts/journeys.ts', ...args], options)
   const { stdout } = await lived.catch((error) => {
     // What happened in the life that was cut off begins with its time. A promise that broke there doesn't.
