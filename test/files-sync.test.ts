@@ -62,7 +62,9 @@ test('a folder goes to My Cloud and a bot’s work comes down, however often the
   await until('the report', () => existsSync(join(work, 'report.md')))
   writeFileSync(join(work, 'report.md'), 'mine')
   await has('save report.md Hello again')
-  await until('the newer one beside it', () => readdirSync(work).length === 2)
+  // What has come only half has a hidden name, also for the moment in which it gets its own.
+  const come = () => readdirSync(work).filter((name) => !name.startsWith('.')).length
+  await until('the newer one beside it', () => come() === 2 && readdirSync(work).length === 2)
   assert.deepEqual(Object.values(textsIn(work)).sort(), ['Hello again', 'mine'])
   assert.equal(readFileSync(join(work, 'report.md'), 'utf8'), 'mine')
 

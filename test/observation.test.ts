@@ -43,6 +43,9 @@ test('the learning service hears nothing until the person lets it, then numbers 
   const again = await start()
   await until('the choice to last', () => helper(again.app.pid))
 
+  // An engine at work removes files while others look at them.
+  again.app.kill('SIGTERM')
+  await again.app.ended
   assert.ok(asked().length)
   assert.doesNotMatch([...app.said, ...again.app.said].join(), new RegExp(WORD, 'i'))
   assert.throws(() => execFileSync('grep', ['-rlai', WORD, home.folder], { encoding: 'utf8' }), { status: 1 })

@@ -36,12 +36,13 @@ test('bots in two places are offered once to come together, and know of each oth
   await second.becomes('connected')
   const suggest = await until('the offer', async () => Object(await second.page.run(state)).suggest)
   assert.deepEqual(suggest, { key: `server:${garage.origin}`, name: 'Garage', kind: 'server' })
-  const heard = await until('what Garage heard', () => contentOf(garage.dataDir).records['elsewhere all'])
-  const told = Object(heard).places.map(({ kind, bots }: { kind: string; bots: string[] }) => [kind, bots.at(-1)])
-  assert.deepEqual(told, [
-    ['computer', 'Rover'],
-    ['cloud', 'Luna'],
-  ])
+  const toldOf = (heard: unknown) =>
+    Object(heard).places?.map(({ kind, bots }: { kind: string; bots: string[] }) => `${kind}: ${bots.at(-1)}`)
+  // The first run may have told it of My Cloud's own bots.
+  const heard = await until('what Garage heard', () => {
+    const all = contentOf(garage.dataDir).records['elsewhere all']
+    return String(toldOf(all)) === 'computer: Rover,cloud: Luna' && all
+  })
   assert.doesNotMatch(JSON.stringify(heard), /https?:|127\./)
   assert.equal(cloud.asked().length, before)
 
