@@ -22,8 +22,8 @@ test('a paired phone may come by a relay until the person signs out, and knows t
   /** What the companion would tell a relay now. */
   const told = () => {
     const file = join(folder, 'development-relay.log')
-    const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : []
-    return lines.map((line): Heard => JSON.parse(line)).at(-1)
+    const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : []
+    return lines.filter(Boolean).map((line): Heard => JSON.parse(line)).at(-1)
   }
   const begin = async () => {
     const { app, page } = await start()
