@@ -23,7 +23,10 @@ test('a paired phone may come by a relay until the person signs out, and knows t
   const told = () => {
     const file = join(folder, 'development-relay.log')
     const lines = existsSync(file) ? readFileSync(file, 'utf8').split('\n') : []
-    return lines.filter(Boolean).map((line): Heard => JSON.parse(line)).at(-1)
+    return lines
+      .filter(Boolean)
+      .map((line): Heard => JSON.parse(line))
+      .at(-1)
   }
   const begin = async () => {
     const { app, page } = await start()
