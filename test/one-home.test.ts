@@ -42,8 +42,10 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
     assert.equal(journal().phase, phase)
   }
   cloud.wish({})
-  // Each start has taken one of the few sign-in codes. By now, minutes have passed.
+  // Each start has taken some of the few sign-in codes. By now, minutes have passed, for the service as well.
   rmSync(file('cloud-codes-custom.json'))
+  await hosted.stop()
+  await hosted.start()
   const last = await start({ showing: 'Signed in as its owner' })
   await until('the end of the move', () => journal().phase === 'done')
   const line = Object(await last.page.run('fwb.cloudSendPage.notice()')).move
