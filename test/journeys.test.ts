@@ -29,12 +29,13 @@ async function journeys(...args: readonly string[]) {
 // Each is a program or two of its own.
 suite('whole lives', { concurrency: true }, () => {
   test('the kept stories hold every promise, and go the same way whenever they are lived', async (t) => {
-    const from = Math.floor(Math.random() * stories.length)
-    const [first = '', ...others] = [...stories.slice(from), ...stories.slice(0, from)]
+    const [first = '', ...rest] = stories
+    const from = Math.floor(Math.random() * rest.length)
+    const others = [...rest.slice(from), ...rest.slice(0, from)]
     const shares = [0, 1].map((share) => [first, ...others.filter((_, at) => at % 2 === share)])
     const told = await Promise.all(shares.map((files) => journeys(...files.flatMap((file) => ['--story', file]))))
     const [one = [], other = []] = told.map((text) => text.match(HELD) ?? [])
-    t.diagnostic(`${one.length + other.length - 1} of ${stories.length} stories, from ${first}`)
+    t.diagnostic(`${one.length + other.length - 1} of ${stories.length} stories, from ${others[0]}`)
     assert.ok(one[0])
     assert.equal(one[0], other[0])
   })
