@@ -1,5 +1,6 @@
 import { jsonFile } from '../ground/json-file.ts'
 import { ask } from '../ground/requests.ts'
+import { answerRows } from '../pages/senders/channel-rows.ts'
 import { localOnly } from '../pages/senders/local-origin.ts'
 import { createAlwaysOnHome, type Unattended } from '../presence/awake/always-on-home.ts'
 import { createAwakeHold } from '../presence/awake/awake-hold.ts'
@@ -70,11 +71,14 @@ export function wireAwake({
       return state
     },
   }
-  for (const [channel, answer] of Object.entries(channels))
-    hub.answer(
+  answerRows(
+    hub,
+    Object.entries(channels).map(([channel, answer]) => ({
       channel,
-      localOnly(channel, (_from, given) => answer(given)),
-    )
+      guard: localOnly,
+      answer: (_, given) => answer(given),
+    })),
+  )
 
   let hasBegun = false
 

@@ -4,6 +4,7 @@ import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { Backups } from '../organization/backups/backups.ts'
 import type { PortalState } from '../organization/portal/portal-state.ts'
+import { answerRows } from '../pages/senders/channel-rows.ts'
 import type { Everywhere } from './everywhere.ts'
 import type { wireOrganization } from './organization.ts'
 
@@ -42,13 +43,14 @@ export function wireBackups({
     ])
     return openBackups({ ...everywhere, client, file, whereBotsLive: lives })
   })
-  for (const [verb, run] of Object.entries(CHANNELS)) {
-    const channel = `company-backups:${verb}`
-    shell.hub.answer(
-      channel,
-      senders.localWorkspaceOnly(channel, async (_, input) => run(await open(), input)),
-    )
-  }
+  answerRows(
+    shell.hub,
+    Object.entries(CHANNELS).map(([verb, run]) => ({
+      channel: `company-backups:${verb}`,
+      guard: senders.localWorkspaceOnly,
+      answer: async (_, input) => run(await open(), input),
+    })),
+  )
 
   return {
     /** Goes on with daily backups. Whoever never turned them on loads nothing of it. */

@@ -13,6 +13,7 @@ import {
   withSettingsPending,
 } from '../organization/portal/entry.ts'
 import type { PortalClient } from '../organization/portal/portal-client.ts'
+import { answerRows } from '../pages/senders/channel-rows.ts'
 import type { RemotePolicy } from '../phone/remote-policy.ts'
 import type { Buying } from './buying.ts'
 import type { wireCredentials } from './credentials.ts'
@@ -75,16 +76,17 @@ export function wireOrganization({
       throw new Error('Organization sign-in requires the installed desktop app running on this computer.')
     return (await open()).client
   }
-  for (const [verb, run] of Object.entries(CHANNELS)) {
-    const channel = `organization:${verb}`
-    hub.answer(
-      channel,
-      senders.localWorkspaceOnly(channel, async (_, input) => {
+  answerRows(
+    hub,
+    Object.entries(CHANNELS).map(([verb, run]) => ({
+      channel: `organization:${verb}`,
+      guard: senders.localWorkspaceOnly,
+      async answer(_, input) {
         if (verb === 'disconnect') leaving()
         return run(await client(), input)
-      }),
-    )
-  }
+      },
+    })),
+  )
 
   async function confirm({ kind, name, address }: Left): Promise<boolean> {
     const isOther = kind === 'companion'
@@ -120,10 +122,9 @@ export function wireOrganization({
     openSettings,
     relaunch: mainWindow.relaunch,
   })
-  hub.answer(
-    'organization:settings-opened',
-    senders.localWorkspaceOnly('organization:settings-opened', entry.settingsOpened),
-  )
+  answerRows(hub, [
+    { channel: 'organization:settings-opened', guard: senders.localWorkspaceOnly, answer: entry.settingsOpened },
+  ])
 
   const run = createMenuAction({ errorBox, t })
   /** The person hears why it led nowhere, and a launch goes on meanwhile. */

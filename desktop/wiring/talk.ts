@@ -3,6 +3,7 @@ import type { Sender } from '../../platform/hub.ts'
 import { type SkinId, skinIsLight } from '../app/main-window/skins.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf, runSteps } from '../ground/steps.ts'
+import { answerRows } from '../pages/senders/channel-rows.ts'
 import { type Guard, localOnly } from '../pages/senders/local-origin.ts'
 import { createCalls } from '../talk/calls.ts'
 import { TALK_SHORTCUT_UNAVAILABLE } from '../talk/talk-keys.ts'
@@ -68,7 +69,10 @@ export function wireTalk(
     ],
     ['call:active', senders.localOrHome, ({ page }, isActive) => calls.set(page, isActive === true)],
   ]
-  for (const [channel, guard, run] of channels) hub.answer(channel, guard(channel, run))
+  answerRows(
+    hub,
+    channels.map(([channel, guard, answer]) => ({ channel, guard, answer })),
+  )
 
   return {
     /** Only macOS tells when the keys are let go, so that only there a key calls talk. */

@@ -1,5 +1,6 @@
 import { onFirstUse } from '../ground/first-use.ts'
 import type { Fetch } from '../ground/requests.ts'
+import { answerRows } from '../pages/senders/channel-rows.ts'
 import type { SavedServer } from '../places/servers/server-status.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
 import type { AppUpdater } from '../places/update-all/app-update.ts'
@@ -52,11 +53,12 @@ export function wireUpdateAll({
     start: (all, ids, withApp, machines) => all.start(list(ids), withApp === true, list(machines)),
     retry: (all, key) => all.retry(String(key)),
   }
-  for (const [verb, answer] of Object.entries(channels)) {
-    const channel = `update-all:${verb}`
-    hub.answer(
-      channel,
-      senders.localWorkspaceOnly(channel, async (_, ...given) => answer(await open(), ...given)),
-    )
-  }
+  answerRows(
+    hub,
+    Object.entries(channels).map(([verb, answer]) => ({
+      channel: `update-all:${verb}`,
+      guard: senders.localWorkspaceOnly,
+      answer: async (_, ...given) => answer(await open(), ...given),
+    })),
+  )
 }

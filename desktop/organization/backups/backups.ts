@@ -31,7 +31,7 @@ const status = v.object({ busy: v.boolean(), pendingRestore: v.boolean() })
 export type Away = { readonly why: 'workspace' } | { readonly why: 'home'; readonly place: string }
 
 /** How backups stand, as this computer's page sees it. */
-export interface BackupsState {
+interface BackupsState {
   readonly busy: boolean
   readonly kind?: 'backup' | 'restore'
   readonly progress?: Progress

@@ -308,4 +308,3 @@ export function createSchedule({
     close: () => void nextTurn({ at: 'closed' }),
   }
 }
-export type Schedule = ReturnType<typeof createSchedule>

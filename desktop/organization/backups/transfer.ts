@@ -47,7 +47,7 @@ export interface Transfer {
   needRoom(bytes: number): Promise<void>
 }
 
-export interface TransferNeeds {
+interface TransferNeeds {
   readonly lendFolder: LendFolder
   /** Asks this computer's server, for as long as it is the one that the transfer began with. */
   readonly request: ServerRequest
