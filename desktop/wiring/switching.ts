@@ -117,7 +117,7 @@ export function wireSwitching(needs: Needs) {
     sessionAt,
     waking: clicks.waking,
   })
-  const { goTo, openPlace, toThisComputer, goHome, opensAgain, comeBack } = createSwitching({
+  const { goTo, openPlace, toThisComputer, goHome, opensAgain, comeBack, followBots } = createSwitching({
     places,
     defaultDir,
     folders,
@@ -287,6 +287,7 @@ export function wireSwitching(needs: Needs) {
       places.stayHere()
     },
     comeBack,
+    followBots,
     workspaces: workspaces.listed,
     profiles: workspaces.profiles,
     clean: workspaces.clean,

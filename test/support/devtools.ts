@@ -52,11 +52,17 @@ export function pagesAt(port: number) {
       return (result.cookies ?? []).map(({ name }) => name)
     },
     /** The page at an address that begins so, once there is one. */
-    at: (start: string) =>
-      until(`a page at ${start}`, async () => {
-        const target = (await targets()).find(({ url }) => url.startsWith(start))
+    async at(start: string) {
+      let seen: readonly Target[] = []
+      const find = async () => {
+        seen = await targets()
+        const target = seen.find(({ url }) => url.startsWith(start))
         return target && intoPage(target)
-      }),
+      }
+      return until(`a page at ${start}`, find).catch((error) => {
+        throw new Error(`${error.message}; there were ${seen.map(({ url }) => url).join(', ')}`)
+      })
+    },
     /** Picks the row that begins so in the open menu, which is the page that says this. */
     async pick(row: string, says = row) {
       const menu = await showing(says)

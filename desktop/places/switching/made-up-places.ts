@@ -30,6 +30,9 @@ export const noHome: HomeWindow = {
   show: async () => {},
   openCloud: async () => {},
   openCloudSettings() {},
+  refresh: async () => {},
+  look: async () => {},
+  resume: async () => {},
   cancel() {},
   stay() {},
 }

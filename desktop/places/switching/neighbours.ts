@@ -22,6 +22,12 @@ export interface HomeWindow {
   /** Opens My Cloud, or its settings where a phone is paired, or shows how its making goes. Fails when it can't be reached. */
   openCloud(open?: 'phone'): Promise<unknown>
   openCloudSettings(): unknown
+  /** Asks anew where the bots live. */
+  refresh(): Promise<unknown>
+  /** Opens their home if it is another one now, unless the person looks at a place of their own choice. */
+  look(): Promise<unknown>
+  /** The same for a window that has nothing of its own to show. */
+  resume(): Promise<unknown>
   /** Ends what it was opening, and forgets the place that it showed. */
   cancel(): void
   /** Ends what it was opening, and keeps the place that it shows. */

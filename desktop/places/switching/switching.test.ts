@@ -310,6 +310,25 @@ test('a server that doesn’t answer gives way to the place chosen since, and to
   assert.deepEqual(away.did(), ['home "cloud"'], 'never the copy of bots that moved away')
 })
 
+test('a click on this computer from before its bots moved away leads to them in the end', async () => {
+  const here = await start({
+    home: {
+      cancel: () => here.note('cancel'),
+      refresh: async () => here.note('refresh'),
+      resume: async () => here.note('resume'),
+    },
+  })
+  await here.goTo('w')
+  here.did()
+  const answer = here.hold('own')
+  const click = here.goTo('local')
+  const follows = here.followBots()
+  await settle()
+  answer()
+  await Promise.all([click, follows])
+  assert.deepEqual(here.did().slice(-2), [`show ${LOCAL}/`, 'resume'])
+})
+
 test('a Cloud is listed and on screen before its page loads', async () => {
   const { places, did } = await start()
   let done = 0

@@ -61,6 +61,13 @@ export function createSwitching(needs: Needs) {
       await clicks.idle()
       if (isOnScreen(LOCAL_ID) && !home.standsIn() && !showsThisComputer(mainWindow.current())) await goHome()
     },
+    /** The bots have just moved away. Whoever looks at another place, or is on the way to one, stays there. */
+    async followBots() {
+      // A click on this computer that comes now leads to them. One from before opens the copy that stayed here.
+      await home.refresh()
+      await clicks.idle()
+      await (showsThisComputer(mainWindow.current()) ? home.resume() : home.look())
+    },
   }
 
   /** The person chose a place in a menu or on a page. */

@@ -69,11 +69,7 @@ export function openLeavingHome(given: LeavingHomeNeeds) {
       },
       phone: { paired: () => given.phone().paired(), start: () => given.phone().start() },
       version: life.facts.version,
-      /** Whoever looks at another place stays there. This computer's page is none any more. */
-      openHome() {
-        const { home } = switching
-        void (showsThisComputer(mainWindow.current()) ? home.resume() : home.look())
-      },
+      openHome: () => void switching.followBots(),
       /** Whoever looks at another place, or is on the way to one, stays there. */
       async openLocal() {
         await switching.clicks.idle()
