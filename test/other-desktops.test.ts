@@ -129,8 +129,11 @@ test('a hosted desktop has a window and every key of its own, and lets go of wha
   await until('the whole screen', () =>
     desktop.run('Boolean(document.fullscreenElement) && innerWidth === screen.width && document.hasFocus()'),
   )
-  await person('key', 'Escape')
-  await hears('Escape let go')
+  // A window that has only just become as large as the screen can miss a key.
+  await until('Escape', async () => {
+    await person('key', 'Escape')
+    return desktop.run(`document.body.innerText.includes('Escape let go')`)
+  })
   assert.equal(await desktop.run('Boolean(document.fullscreenElement)'), true)
 
   await desktop.run(`document.querySelector('a').click()`)

@@ -7,10 +7,13 @@ import { setTimeout as sleep } from 'node:timers/promises'
  * Files of tests run side by side, but every app wants the same few ports. So whoever imports this runs in a network of
  * its own, where that is allowed. Elsewhere it waits for its turn, and has it until its process ends.
  */
-const asOrdinaryUser = process.getuid?.() ? ['--user', '--map-current-user', '--keep-caps'] : []
+const isRoot = process.getuid?.() === 0
+const asOrdinaryUser = isRoot ? [] : ['--user', '--map-current-user', '--keep-caps', '--mount']
+// What is root's is nobody's in there, and ssh takes no settings from nobody.
+const settings = isRoot ? 'true' : 'own=$(mktemp -d) && cp -r /etc/ssh/. "$own" && mount --bind "$own" /etc/ssh'
 // What an ordinary user may do in there to make that network is nothing for the app.
 const { KIV_TEST_NETWORK: network = 'true' } = process.env
-const begin = `ip link set lo up && ${network} && exec setpriv --inh-caps=-all --ambient-caps=-all "$@"`
+const begin = `ip link set lo up && ${settings} && ${network} && exec setpriv --inh-caps=-all --ambient-caps=-all "$@"`
 const [enter, ...how] = ['unshare', ...asOrdinaryUser, '--net', 'sh', '-c', begin, 'sh'] as const
 if (!process.env.KIV_TEST_IN_OWN_NETWORK) {
   if (spawnSync(enter, [...how, 'true']).status === 0) await runAnew()
