@@ -16,7 +16,8 @@ const { KIV_TEST_NETWORK: network = 'true' } = process.env
 const begin = `ip link set lo up && ${settings} && ${network} && exec setpriv --inh-caps=-all --ambient-caps=-all "$@"`
 const [enter, ...how] = ['unshare', ...asOrdinaryUser, '--net', 'sh', '-c', begin, 'sh'] as const
 if (!process.env.KIV_TEST_IN_OWN_NETWORK) {
-  if (spawnSync(enter, [...how, 'true']).status === 0) await runAnew()
+  const mayHaveOwn = isRoot || !process.env.KIV_TEST_REAL_OWNERS
+  if (mayHaveOwn && spawnSync(enter, [...how, 'true']).status === 0) await runAnew()
   else await takeTurn()
 }
 
