@@ -63,12 +63,20 @@ function roomAt(folder: string) {
   return bavail * bsize
 }
 
+/** By chance that is made up, the programs of every process give the files there the same names. */
+function useOwnFolder() {
+  const folder = mkdtempSync(join(tmpdir(), 'lives-'))
+  process.env.TMPDIR = folder
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 9 })
+}
+
 /** The same for each telling of the same life. */
 function markOf({ told }: { told(): string }) {
   return hash('sha256', told()).slice(0, 8)
 }
 
 async function tell(lives: readonly (number | Story)[]): Promise<never> {
+  const tidyUp = useOwnFolder()
   const { live, shorten } = await import('../test/journeys/journey.ts')
   for (const life of lives) {
     let mark = ''
@@ -82,12 +90,15 @@ async function tell(lives: readonly (number | Story)[]): Promise<never> {
       story = shorter
     })
     console.log(`\nThe shortest story that breaks it:\n${written(story)}`)
+    tidyUp()
     process.exit(1)
   }
+  tidyUp()
   process.exit(0)
 }
 
 async function liveHere(from: number, count: number, shortenFor: number): Promise<never> {
+  useOwnFolder()
   const { live, shorten } = await import('../test/journeys/journey.ts')
   for (let seed = from; seed < from + count; seed += 1) {
     let mark = ''
@@ -107,8 +118,7 @@ async function liveOnAllCores() {
   const until = Date.now() + Number(values.seconds ?? Number.POSITIVE_INFINITY) * 1_000
   const shown = new Set<string>()
   // Lives that are cut off leave theirs behind.
-  const folder = mkdtempSync(join(tmpdir(), 'lives-'))
-  process.env.TMPDIR = folder
+  const tidyUp = useOwnFolder()
   let next = Number(values.from ?? Date.now() % 2 ** 31)
   let [lives, broken] = [0, 0]
   console.log(`The first life is ${next}.`)
@@ -157,7 +167,7 @@ async function liveOnAllCores() {
   }
 
   function finish(): never {
-    rmSync(folder, { recursive: true, force: true, maxRetries: 9 })
+    tidyUp()
     console.log(`${lives} lives, ${broken} broken promises`)
     process.exit(broken ? 1 : 0)
   }

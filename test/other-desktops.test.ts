@@ -126,15 +126,16 @@ test('a hosted desktop has a window and every key of its own, and lets go of wha
 
   const at = await panelOf(desktop).middleOf('button')
   await inWindow(host, 'mousemove', '--window', '%1', ...at, 'click', '1')
-  await until('the whole screen', () =>
-    desktop.run('Boolean(document.fullscreenElement) && innerWidth === screen.width && document.hasFocus()'),
-  )
-  // A window that has only just become as large as the screen can miss a key.
+  const fills = () =>
+    desktop.run('Boolean(document.fullscreenElement) && innerWidth === screen.width && document.hasFocus()')
+  await until('the whole screen', fills)
+  // The engine gives the page all keys a moment after that. An Escape from before still ends it.
   await until('Escape', async () => {
-    await person('key', 'Escape')
-    return desktop.run(`document.body.innerText.includes('Escape let go')`)
+    if (!(await fills())) return void (await inWindow(host, 'click', '1'))
+    await person('key', 'Escape', 'b')
+    const heard = 'Escape pressed, Escape let go, b pressed, b let go'
+    return (await desktop.run(`document.querySelector('[role=status]').innerText.endsWith('${heard}')`)) && fills()
   })
-  assert.equal(await desktop.run('Boolean(document.fullscreenElement)'), true)
 
   await desktop.run(`document.querySelector('a').click()`)
   await until('the browser', () => opened().includes('https://help.example/'))

@@ -225,7 +225,10 @@ export async function openLife(seed: number) {
     told(): string {
       const { log } = life.laptop
       const logged = existsSync(log) ? readFileSync(log, 'utf8') : ''
-      return [logged, JSON.stringify(world.runs()), randomUUID()].join('\n').replaceAll(home, '')
+      return [logged, JSON.stringify(world.runs()), randomUUID()]
+        .join('\n')
+        .replaceAll(home, '')
+        .replaceAll(tmpdir(), '')
     },
 
     async end() {

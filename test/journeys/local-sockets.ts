@@ -10,8 +10,9 @@ type Hear = (answer: IncomingMessage) => void
 /** Where a program answers that has a file in place of a port. No computer has two. */
 const BY_FILE = 'http://localhost'
 
-/** Programs of one computer reach each other by Node.js's plain servers and client. Here that takes the way of all other requests. */
+/** Programs of one computer reach each other by Node.js's plain servers and clients. Here that takes the way of all other requests. */
 export function answerLocally() {
+  globalThis.fetch = async (to, how) => outOf(to).reach(new Request(to, how))
   const http = process.getBuiltinModule('node:http')
   const request = (to: string | URL | RequestOptions, more?: RequestOptions | Hear, last?: Hear) => {
     const isAddress = typeof to === 'string' || to instanceof URL
@@ -32,9 +33,7 @@ export function answerLocally() {
     const chunks: Buffer[] = []
     body.on('data', (chunk: Buffer) => chunks.push(chunk))
     body.on('end', async () => {
-      const own = program()
-      // Outside the made-up world, nobody must be asked.
-      if (!own) throw new Error(`no program of this life asks for ${url}`)
+      const own = outOf(url)
       try {
         const answer = await own.reach(
           new Request(url, {
@@ -65,6 +64,13 @@ export function answerLocally() {
     createServer: (hear: RequestListener) => (program()?.doors ? serverOf(hear) : createServer(hear)),
   })
   syncBuiltinESMExports()
+}
+
+/** Who asks. Outside the made-up world, nobody must be asked. */
+function outOf(url: unknown) {
+  const own = program()
+  if (!own) throw new Error(`no program of this life asks for ${url}`)
+  return own
 }
 
 function serverOf(hear: RequestListener) {

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { StatementSync } from 'node:sqlite'
@@ -82,6 +83,11 @@ export function makeUpDisk() {
       inTurn(() => run?.(...values)).then((answer) => process.nextTick(done, null, answer, values[1]), done)
     }
   }
+  // Nobody could tell when the last of what it says has come.
+  Object.assign(process.getBuiltinModule('node:child_process'), {
+    execFile: (command: string, args: readonly string[], ...more: (() => void)[]) =>
+      void inTurn(() => spawnSync(command, args)).then(more.at(-1)),
+  })
   syncBuiltinESMExports()
 
   const { run } = StatementSync.prototype

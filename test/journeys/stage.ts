@@ -23,7 +23,7 @@ process.on = (event: string, run: (...values: unknown[]) => void) =>
 
 /** The first life must find everything loaded, as the ones after it do. */
 const root = join(import.meta.dirname, '../..')
-const loadedLater = globSync('desktop/wiring/**/*.ts', { cwd: root })
+const loadedLater = globSync('desktop/**/*.ts', { cwd: root, exclude: ['**/*.test.ts'] })
   .map((file) => pathToFileURL(join(root, file)))
   .flatMap((file) =>
     readFileSync(file, 'utf8')

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { after, afterEach, test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import type { ContextMenu, InputReport } from '../../../pages.ts'
 import { until } from '../../display/test-screen.ts'
 import { createEnginePictures } from '../../pictures/engine-pictures.ts'
@@ -217,7 +218,6 @@ test('what the person does is reported with its point in the page, at any zoom a
   page.on('input', (report) => reports.push(report))
   await page.load(`${site}/things`)
   const normal = await page.run('innerWidth')
-  await click(page, 180, 180)
   const session = await page.session()
   await session.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' })
   page.edit('selectAll')
@@ -226,8 +226,15 @@ test('what the person does is reported with its point in the page, at any zoom a
   // The screen's own pointer may rest on the page.
   const done = () => reports.filter(({ type }) => type !== 'mouseMove')
   const points = () => Object.fromEntries(done().map(({ type, x, y }) => [type, [x, y]]))
-  await until(points, (all) => Object.keys(all).length === 4)
-  assert.deepEqual(points(), { mouseDown: [180, 180], mouseUp: [180, 180], keyDown: [0, 0], wheel: [10, 20] })
+  const right = { mouseDown: [180, 180], mouseUp: [180, 180], keyDown: [0, 0], wheel: [10, 20] }
+  // A frame hears a little later than its page where the window stands.
+  await until(
+    async () => {
+      await click(page, 180, 180)
+      return points()
+    },
+    (all) => isDeepStrictEqual(all, right),
+  )
 
   page.setZoom(2)
   await until(
