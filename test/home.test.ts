@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { AskedEntry } from '../server/control.ts'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
@@ -46,13 +47,18 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await until('a page of its own', () => second.page.run(`location.pathname === '/'`).catch(() => false))
   await second.pages.showing('Signed in as its owner')
 
-  async function choose(name: string) {
-    void second.page.run('fwb.workspaces.menu()').catch(() => {})
-    await second.pages.pick(name, 'Acme · ')
-  }
+  /** A busy desktop can close a menu before anything is chosen in it, and the person opens it again. */
+  const choose = (name: string, leadsTo: string) =>
+    until(leadsTo, async () => {
+      void second.page.run('fwb.workspaces.menu()').catch(() => {})
+      await second.pages.pick(name, 'Acme · ')
+      return Promise.race([
+        second.pages.showing(leadsTo).catch(() => undefined),
+        sleep(20_000, undefined, { ref: false }),
+      ])
+    })
   // One that has ended goes from the list when the person says so twice. A double click says it once.
-  await choose('Studio')
-  const ended = await second.pages.showing('Studio has ended')
+  const ended = await choose('Studio', 'Studio has ended')
   const press = (words: string, detail: number) =>
     ended.run(`
       buttons = [...document.querySelectorAll('button')].filter((one) => one.innerText.startsWith('${words}'))
@@ -65,8 +71,7 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
 
   // The team's Cloud is away, and opens by itself once it is back.
   acme.wish({ wishes: [{ fate: 'never' }] })
-  await choose('Acme')
-  await second.pages.showing('Acme doesn’t answer')
+  await choose('Acme', 'Acme doesn’t answer')
   assert.match(readFileSync(file('home-place.json'), 'utf8'), /^{"team":"[^"]+"}$/)
   acme.wish({ wishes: [] })
   const team = await second.pages.showing('Signed in as its member')

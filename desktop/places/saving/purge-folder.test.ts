@@ -110,6 +110,7 @@ test('a folder that can’t be deleted is told of, and can be opened again', asy
   const { root, purge, lines } = home({ folders: ['.marlzelk-work'] })
   const work = join(root, '.marlzelk-work')
   chmodSync(join(work, 'chats'), 0o500)
+  context.after(() => chmodSync(join(work, 'chats'), 0o700))
   assert.equal(await purge('.marlzelk-work'), 'purge')
   assert.match(lines.join(), /^forget environment: purge failed \(.+\)$/)
   acquireDataDirLease(work).release()
