@@ -139,6 +139,7 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
     wake() {
       listenAtOnce()
       void pass()
+      if (started) passLater()
     },
 
     async share(pcPath: string): Promise<CloudFilesState> {
@@ -223,7 +224,11 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
     }
   }
 
+  /** Whoever brings a Cloud wakes this. */
   function passLater() {
+    nextPass()
+    nextPass = () => {}
+    if (cloudOrigin() === undefined || over.aborted) return
     nextPass = clock.after(FULL_PASS_MS, () => {
       void pass()
       passLater()

@@ -5,7 +5,6 @@ import type { SyncClient } from './sync-client.ts'
 
 const LONG_POLL_MS = 60_000
 const BACKOFF_MS = [1_000, 3_000, 8_000, 15_000, 30_000]
-const NO_CLOUD_MS = 30_000
 /** Each change is an answer, and thousands can come in a row. */
 const APART_MS = 1_000
 
@@ -21,7 +20,7 @@ export function listenToChanges({
   clock,
   over,
 }: {
-  /** None while there is no Cloud. */
+  /** None while there is no Cloud. Whoever brings one has it ask at once. */
   readonly client: () => Pick<SyncClient, 'changes'> | undefined
   readonly power: Pick<CloudPowerGate, 'asleep' | 'wait' | 'signal'>
   readonly pass: (only?: readonly string[]) => unknown
@@ -45,7 +44,7 @@ export function listenToChanges({
       }
       const cloud = client()
       if (!cloud) {
-        await pause(NO_CLOUD_MS)
+        await pause(Number.POSITIVE_INFINITY)
         continue
       }
       const begun = clock.now()
@@ -73,7 +72,7 @@ export function listenToChanges({
         over.removeEventListener('abort', end)
         done()
       }
-      const callOff = clock.after(ms, end)
+      const callOff = Number.isFinite(ms) ? clock.after(ms, end) : () => {}
       over.addEventListener('abort', end)
       goOn = end
     })
