@@ -70,6 +70,11 @@ function useOwnFolder() {
   return () => rmSync(folder, { recursive: true, force: true, maxRetries: 9 })
 }
 
+async function loadJourneys() {
+  await import('../test/journeys/whole-copies.ts')
+  return import('../test/journeys/journey.ts')
+}
+
 /** The same for each telling of the same life. */
 function markOf({ told }: { told(): string }) {
   return hash('sha256', told()).slice(0, 8)
@@ -77,7 +82,7 @@ function markOf({ told }: { told(): string }) {
 
 async function tell(lives: readonly (number | Story)[]): Promise<never> {
   const tidyUp = useOwnFolder()
-  const { live, shorten } = await import('../test/journeys/journey.ts')
+  const { live, shorten } = await loadJourneys()
   for (const life of lives) {
     let mark = ''
     const broken = await live(life, console.log, (ended) => {
@@ -99,7 +104,7 @@ async function tell(lives: readonly (number | Story)[]): Promise<never> {
 
 async function liveHere(from: number, count: number, shortenFor: number): Promise<never> {
   useOwnFolder()
-  const { live, shorten } = await import('../test/journeys/journey.ts')
+  const { live, shorten } = await loadJourneys()
   for (let seed = from; seed < from + count; seed += 1) {
     let mark = ''
     const broken = await live(seed, undefined, (ended) => {

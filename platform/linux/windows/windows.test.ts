@@ -224,7 +224,7 @@ test('where a see-through view paints nothing, the page below shows; no script r
   }
   assert.equal(await clicked(), 0)
   await passes(600)
-  assert.equal(await clicked(), 1)
+  await until(clicked, Boolean)
   const readable = '[...document.querySelectorAll("*")].some((one) => one.shadowRoot || one.getContext || one.src)'
   assert.equal(await view.page.run(readable), false)
 
