@@ -1,7 +1,6 @@
 import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { AskedEntry } from '../server/control.ts'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
@@ -48,15 +47,14 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await second.pages.showing('Signed in as its owner')
 
   /** A busy desktop can close a menu before anything is chosen in it, and the person opens it again. */
-  const choose = (name: string, leadsTo: string) =>
-    until(leadsTo, async () => {
+  async function choose(name: string, leadsTo: string) {
+    const open = async (limitMs?: number) => {
       void second.page.run('fwb.workspaces.menu()').catch(() => {})
       await second.pages.pick(name, 'Acme · ')
-      return Promise.race([
-        second.pages.showing(leadsTo).catch(() => undefined),
-        sleep(20_000, undefined, { ref: false }),
-      ])
-    })
+      return second.pages.showing(leadsTo, limitMs)
+    }
+    return open(30_000).catch(() => open())
+  }
   // One that has ended goes from the list when the person says so twice. A double click says it once.
   const ended = await choose('Studio', 'Studio has ended')
   const press = (words: string, detail: number) =>

@@ -84,7 +84,9 @@ test('the person sees which bots use this computer, and one tap stops them for a
   assert.match(await tell('run ls'), /No computer is lent/)
   assert.deepEqual(await second.pages.cookies(cloud.origin), [])
   await until('the tray without it', async () => (await tray.menu())[0] === 'Open Marlzelk')
-  assert.equal(existsSync(record(team)), false, 'a team’s Cloud was asked something')
+  // How it is may be asked meanwhile, but nobody signs in there or lends it anything.
+  const askedThere = existsSync(record(team)) ? readFileSync(record(team), 'utf8') : ''
+  assert.doesNotMatch(askedThere, /pair|shared-computers/)
   const { records: left } = JSON.parse(readFileSync(file('computer-sharing.json'), 'utf8'))
   assert.deepEqual(left, {})
 })

@@ -22,7 +22,7 @@ export function pagesAt(port: number) {
     run: (script: string) => evaluate(webSocketDebuggerUrl, script),
   })
   /** The page that shows this text, once there is one. */
-  async function showing(text: string) {
+  async function showing(text: string, limitMs?: number) {
     let seen: unknown[] = []
     const find = async () => {
       const said: unknown[] = []
@@ -37,7 +37,7 @@ export function pagesAt(port: number) {
       // A page that says nothing holds up no look at the others.
       return Promise.race([Promise.any(looks).catch(() => undefined), sleep(3_000, undefined, { ref: false })])
     }
-    return until(`a page that says "${text}"`, find).catch((error) => {
+    return until(`a page that says "${text}"`, find, limitMs).catch((error) => {
       throw new Error(`${error.message}; there were ${JSON.stringify(seen)}`)
     })
   }
@@ -65,10 +65,11 @@ export function pagesAt(port: number) {
     },
     /** Picks the row that begins so in the open menu, which is the page that says this. */
     async pick(row: string, says = row) {
-      const menu = await showing(says)
+      await showing(says)
       const found = `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('${row}'))`
-      // A menu hears no click before it stands.
-      await menu.run(`setInterval(() => ${found}?.click(), 200)`)
+      // A menu hears no click before it stands, and one from before can still be there where nobody sees it.
+      for (const { webSocketDebuggerUrl } of await targets())
+        evaluate(webSocketDebuggerUrl, `void setInterval(() => ${found}?.click(), 200)`).catch(() => {})
     },
   }
 }
