@@ -67,9 +67,9 @@ export function pagesAt(port: number) {
     async pick(row: string, says = row) {
       await showing(says)
       const found = `[...document.querySelectorAll('[data-row]')].find((row) => row.innerText.startsWith('${row}'))`
-      // A menu hears no click before it stands, and one from before can still be there where nobody sees it.
-      for (const { webSocketDebuggerUrl } of await targets())
-        evaluate(webSocketDebuggerUrl, `void setInterval(() => ${found}?.click(), 200)`).catch(() => {})
+      // A menu hears no click before it stands. Its page is kept for the next one, in which nobody wants this row again.
+      const press = `clearInterval(globalThis.picking); globalThis.picking = setInterval(() => ${found}?.click(), 200)`
+      for (const { webSocketDebuggerUrl } of await targets()) evaluate(webSocketDebuggerUrl, press).catch(() => {})
     },
   }
 }
