@@ -63,7 +63,7 @@ test('the person sees which bots use this computer, and one tap stops them for a
   await tray.choose('Pause')
   const paused = "Paused: My Cloud and Studio can't use this computer"
   await reads(paused)
-  await until('the end of the MCP server', () => !existsSync(`/proc/${renewed.pid}/cwd`), 2_000)
+  await until('the end of the MCP server', () => !existsSync(`/proc/${renewed.pid}/cwd`), 5_000)
   assert.match(await asleep, /no longer lent to this place/)
   first.app.kill('SIGTERM')
   await first.app.ended

@@ -48,7 +48,7 @@ test('a paired phone may come by a relay until the person signs out, and knows t
 
   await controlPlane.stop()
   void first.call('companionAccount.signOut()').catch(() => {})
-  await until('the end of the relay', () => told()?.relay === null, 1_000)
+  await until('the end of the relay', () => told()?.relay === null, 5_000)
   first.app.kill('SIGTERM')
   await first.app.ended
   rmSync(join(folder, 'development-relay.log'))

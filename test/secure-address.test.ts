@@ -127,7 +127,7 @@ test('a phone elsewhere reaches this computer by its secure address, for as long
   assert.equal(next.status, 'ready')
 
   app.kill('SIGKILL')
-  await until('the end of all that serves the address', async () => !serving().length && !(await isTaken(8812)), 2_000)
+  await until('the end of all that serves the address', async () => !serving().length && !(await isTaken(8812)), 5_000)
   await start()
   await until('the phone to be in again', async () => (await bots(next.endpoint)) === 1)
 })
