@@ -69,7 +69,9 @@ export function openLeavingHome(given: LeavingHomeNeeds) {
       },
       phone: { paired: () => given.phone().paired(), start: () => given.phone().start() },
       version: life.facts.version,
-      openHome: () => void switching.followBots(),
+      openHome() {
+        void switching.followBots().catch((error) => log(`one home: their new home not shown (${reasonOf(error)})`))
+      },
       /** Whoever looks at another place, or is on the way to one, stays there. */
       async openLocal() {
         await switching.clicks.idle()
