@@ -225,6 +225,18 @@ test('when this computer’s server has another port, a new companion leads to t
   assert.deepEqual([starts[1]?.given.serverPort, on()], [18_799, ['wifi']])
 })
 
+test('phones that may come again while this computer’s server starts anew find the way once that is ready', async (t) => {
+  const { link, settings, server, starts } = open(t, { devices: [phone] })
+  settings.turn('wifi', true)
+  server.ready = false
+  await link.wake()
+  assert.equal(starts.length, 0)
+  server.ready = true
+  void link.serverReady()
+  await settle()
+  assert.equal(starts.length, 1)
+})
+
 test('a device goes off the list while nothing runs, and all else in the list stays', async (t) => {
   const other = { id: 'phone-2', tokenHash: 'other', routes: 'local' }
   const { link, pairing, devicesFile, takePort, starts } = open(t, { devices: [phone, other, 'damaged'] })

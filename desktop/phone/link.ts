@@ -221,6 +221,8 @@ export function createPhoneLink(needs: Needs) {
     server.ready && !needs.isRemoteClient() && anyRouteOn(settings.read()) && (devices.read()?.length ?? 0) > 0
 
   async function wake(): Promise<Started> {
+    // Between two runs of this computer's server it would be asked in vain, and by nobody again.
+    waitsForServer ||= !server.ready
     if (!isNeeded()) return {}
     const started = await begin()
     if (started.refused) log(`companion auto-start skipped: ${started.refused}`)
