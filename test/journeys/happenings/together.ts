@@ -98,8 +98,10 @@ const IN_BETWEEN: readonly Happening[] = [
       await perhaps(laptop.ask('companion:start'))
       const { pairing } = Object(await perhaps(laptop.ask('companion:pairing', true)))
       if (!pairing) return
-      const answer = await laptop.byPhone('/api/pair', post({ code: pairing.code, deviceName: 'Phone' }))
-      if (answer.ok) life.phones.set(laptop, Object(await answer.json()).token)
+      // The app can have died with that.
+      const asked = laptop.byPhone('/api/pair', post({ code: pairing.code, deviceName: 'Phone' }))
+      const answer = await asked.catch(() => undefined)
+      if (answer?.ok) life.phones.set(laptop, Object(await answer.json()).token)
     },
   },
   {
