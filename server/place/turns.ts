@@ -93,7 +93,11 @@ export function createTurns({
     // A full disk only keeps others from seeing it.
     store.fits(() => void chats.mark(turn.threadId, { activity: 'working' }))
     if (turn.does === undefined) follow(turn)
-    else void act(turn, turn.does)
+    else
+      void act(turn, turn.does).catch((error) => {
+        // Done after the end of this server, it can't be noted any more.
+        if (running) throw error
+      })
   }
 
   async function act(turn: Turn, text: string) {
