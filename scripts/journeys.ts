@@ -71,7 +71,7 @@ function useOwnFolder() {
 }
 
 async function loadJourneys() {
-  await import('../test/journeys/whole-copies.ts')
+  await import('../test/journeys/made-up-copies.ts')
   return import('../test/journeys/journey.ts')
 }
 
@@ -95,11 +95,11 @@ async function tell(lives: readonly (number | Story)[]): Promise<never> {
       story = shorter
     })
     console.log(`\nThe shortest story that breaks it:\n${written(story)}`)
-    tidyUp()
-    process.exit(1)
+    process.exitCode = 1
+    break
   }
   tidyUp()
-  process.exit(0)
+  process.exit()
 }
 
 async function liveHere(from: number, count: number, shortenFor: number): Promise<never> {

@@ -142,7 +142,7 @@ test('a bot on My Cloud sees the windows here and writes in one, as far as the p
   // On a busy desktop, the first try can take longer than a bot waits.
   await until('the text', async () => {
     await tell(`use type_text ${JSON.stringify(asked)}`, /./)
-    return editor.text().includes('Hello')
+    return /^(Hello)+$/.test(editor.text())
   })
   await tell('use launch_app {"urls": ["file:///etc/passwd"]}', /urls has a value a lent screen does not accept/)
 })

@@ -27,8 +27,8 @@ const WAITS = {
   'organization/packages/retries.ts': { FIRST_MS: 1_000 },
   'organization/packages/reports.ts': { TOGETHER_MS: 100 },
   'places/places-together/own-servers.ts': { EVERY_MS: 2_000 },
-  'places/servers/server-probe.ts': { ANSWER_MS: 60_000 },
   'places/places-together/place-lists.ts': { START_QUIET_MS: 1_000 },
+  'places/servers/server-probe.ts': { ANSWER_MS: 60_000 },
   'phone/companion/companion.ts': { END_MS: 500 },
   'places/ssh-servers/ssh-launch.ts': { LAUNCH_WAIT_MS: 5_000 },
 }

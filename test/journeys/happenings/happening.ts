@@ -14,7 +14,7 @@ export const isOff = ({ laptop }: Life) => !laptop.isOn()
 export const hasBot = ({ bots }: Life) => bots.length > 0
 
 /** Whatever may fail in such a life, and is only not done then. */
-export const perhaps = (asked: Promise<unknown>) => asked.catch(() => undefined)
+export const perhaps = <Answer>(asked: Promise<Answer>) => asked.catch(() => undefined)
 
 /** Only this computer's own page has them. */
 export const openSettings = ({ laptop }: Life) => perhaps(laptop.ask('workspaces:this-computer'))

@@ -99,8 +99,7 @@ const IN_BETWEEN: readonly Happening[] = [
       const { pairing } = Object(await perhaps(laptop.ask('companion:pairing', true)))
       if (!pairing) return
       // The app can have died with that.
-      const asked = laptop.byPhone('/api/pair', post({ code: pairing.code, deviceName: 'Phone' }))
-      const answer = await asked.catch(() => undefined)
+      const answer = await perhaps(laptop.byPhone('/api/pair', post({ code: pairing.code, deviceName: 'Phone' })))
       if (answer?.ok) life.phones.set(laptop, Object(await answer.json()).token)
     },
   },
