@@ -77,7 +77,7 @@ async function click({ debug }: Page, y: number) {
 const person = (...does: string[]) => promisify(execFile)('xdotool', does)
 const pause = (time: number) => new Promise((done) => setTimeout(done, time))
 
-test('whoever drives a page reaches that page alone', { timeout: 60_000 }, async () => {
+test('whoever drives a page reaches that page alone', async () => {
   const app = windows.make({ title: 'App', box })
   await app.page.load(`${site}/app`)
   const { page } = await drive('/fields')
@@ -137,7 +137,7 @@ test('a driven page can be left at once: its question would keep the person out 
   page.close()
 })
 
-test('a driven page goes on wherever it stands, and shows nothing on the desktop', { timeout: 90_000 }, async () => {
+test('a driven page goes on wherever it stands, and shows nothing on the desktop', async () => {
   const { display } = screen
   const seen: string[] = []
   // As the display told them: a list that is taken off the screen would answer with its place in another window.

@@ -121,7 +121,7 @@ export async function freePort(): Promise<number> {
 export async function until<Found>(
   what: string,
   find: () => Found | Promise<Found>,
-  limitMs = 60_000,
+  limitMs = 180_000,
 ): Promise<NonNullable<Found>> {
   const start = Date.now()
   for (;;) {

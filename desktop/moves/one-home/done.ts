@@ -5,16 +5,18 @@ import { movedBots } from './final-and-check.ts'
 import { giveBack, lookForLoss } from './give-back.ts'
 import type { OneHomeJournal } from './journal.ts'
 import type { Look, Move } from './move.ts'
+import { ownCopyRuns } from './own-copy.ts'
 
-const HOUR = 3_600_000
+const [MINUTE, HOUR] = [60_000, 3_600_000]
 /** The copy that a move leaves on this computer stays for as long, and until My Cloud is paid for. */
 const KEPT_MS = 30 * 24 * HOUR
 const botList = cleaner(v.object({ bots: v.array(v.object({ cwd: lenient(v.string()) })) }))
 
 /** Once it is settled, there is still something to do here now and then. */
-export async function steady(move: Move, { cloud, waits }: Look): Promise<void> {
+export async function steady(move: Move, look: Look): Promise<void> {
   const { needs, clock, later } = move
-  if (cloud?.ready && needs.ownCopy()) await standStill(move, current(move))
+  const { cloud, waits } = look
+  if (cloud?.ready) await standStill(move, look)
   if (cloud?.ready && needs.ownCopy()) await lookForLoss(move)
   if (cloud?.ready && needs.ownCopy() && waits === 0) await topUp(move, current(move))
   if (cloud?.paid && needs.ownCopy()) await forget(move, current(move))
@@ -34,8 +36,12 @@ export const today = ({ needs, clock }: Move) => needs.today?.() ?? clock.now()
 const current = ({ journal }: Move) => journal.read() as OneHomeJournal
 
 /** Put back to a day before the move, this computer would go on with all that its bots do at their home. */
-async function standStill({ needs, log }: Move, { cloud }: OneHomeJournal) {
+async function standStill(move: Move, look: Look) {
+  const { needs, log, later } = move
   if (await needs.local.frozen().catch(() => true)) return
+  // While it waits, no bot can leave both this computer and its home.
+  if (!(await ownCopyRuns(move, look))) return later(MINUTE)
+  const { cloud } = current(move)
   const answer = await needs.local.freeze(cloud.origin, cloud.name)
   if ('busy' in answer) throw new Error(`this computer stops once ${answer.busy || 'its work'} is done`)
   log('one home: this computer ran its bots although they live elsewhere, and stopped')

@@ -101,19 +101,22 @@ test('each kind of failure waits its own time', async () => {
   }
 })
 
-test('the last step waits for another workspace here only while somebody uses it', async () => {
-  const { start, journal, ends, clock, now } = madeUpMove({ phase: 'switch' })
-  ends.ownCopy = false
-  ends.typedAt = now()
-  await start({
-    async ownCopyBack() {
-      ends.ownCopy = true
-    },
-  }).kick()
-  await clock.pass(4 * MINUTE)
-  assert.equal(journal()?.phase, 'switch')
-  await clock.pass(MINUTE)
-  assert.equal(journal()?.phase, 'done')
+test('what this computer’s own copy still has to do waits for another workspace only while somebody uses that', async () => {
+  for (const phase of ['switch', 'done'] as const) {
+    // One that was put back to an earlier day, or lost, isn't stopped although its bots live elsewhere.
+    const { start, journal, ends, clock, now } = madeUpMove({ phase })
+    Object.assign(ends, { ownCopy: false, frozen: phase === 'switch', typedAt: now() })
+    const isOver = () => journal()?.phase === 'done' && (phase === 'switch' || ends.frozen)
+    await start({
+      async ownCopyBack() {
+        ends.ownCopy = true
+      },
+    }).kick()
+    await clock.pass(4 * MINUTE)
+    assert.equal(isOver(), false, phase)
+    await clock.pass(MINUTE)
+    assert.equal(isOver(), true, phase)
+  }
 })
 
 test('nobody’s bots stand still for My Cloud to say whose turn it is', async () => {

@@ -71,7 +71,7 @@ before(async () => {
 })
 after(() => stop())
 
-test('keys go to the page first, then to the app’s menu', { timeout: 60_000 }, async () => {
+test('keys go to the page first, then to the app’s menu', async () => {
   const heard: string[] = []
   const item = (accelerator: string) => ({ accelerator, visible: false, click: () => void heard.push(accelerator) })
   sheets.setAppMenu([{ label: 'File', items: ['Ctrl+K', 'Ctrl+W', 'Ctrl+Shift+N', 'F5'].map(item) }])
@@ -97,7 +97,7 @@ test('keys go to the page first, then to the app’s menu', { timeout: 60_000 },
   assert.equal(await written(), 'x')
 })
 
-test('no page keeps the person from the app’s menu', { timeout: 30_000 }, async () => {
+test('no page keeps the person from the app’s menu', async () => {
   sheets.setAppMenu([{ label: 'File', items: [{ label: 'Quit' }] }])
   const swallow = `for (const name of ['keydown', 'keyup'])
     addEventListener(name, (event) => { event.preventDefault(); event.stopImmediatePropagation() }, true)`
@@ -123,9 +123,7 @@ test('no page keeps the person from the app’s menu', { timeout: 30_000 }, asyn
   await shown(0)
 })
 
-test('the third right click in one place opens the app’s menu, whatever the page does about it', {
-  timeout: 30_000,
-}, async () => {
+test('the third right click in one place opens the app’s menu, whatever the page does about it', async () => {
   const window = other()
   const { page } = window
   page.on('context-menu', () => void sheets.popUpMenu([{ label: 'Leave this server' }], window))
@@ -154,9 +152,7 @@ test('the third right click in one place opens the app’s menu, whatever the pa
   window.destroy()
 })
 
-test('a menu closes at the shortest press elsewhere, also where that takes no keyboard', {
-  timeout: 20_000,
-}, async () => {
+test('a menu closes at the shortest press elsewhere, also where that takes no keyboard', async () => {
   const { X, root } = display
   const panel = X.AllocID()
   X.CreateWindow(panel, root, 1300, 800, 100, 100, 0, 0, 0, 0, { overrideRedirect: true })
@@ -173,9 +169,7 @@ test('a menu closes at the shortest press elsewhere, also where that takes no ke
   X.DestroyWindow(panel)
 })
 
-test('a menu is walked by keys, while its window stays the active one; its rows act once it is closed', {
-  timeout: 60_000,
-}, async () => {
+test('a menu is walked by keys, while its window stays the active one; its rows act once it is closed', async () => {
   const done: string[] = []
   const left: string[] = []
   await app.page.load('data:text/html,<input autofocus>')
@@ -213,7 +207,7 @@ test('a menu is walked by keys, while its window stays the active one; its rows 
   for (const off of offs) off()
 })
 
-test('in Persian, a menu leads leftward, by its arrows, its keys and the mouse', { timeout: 60_000 }, async (t) => {
+test('in Persian, a menu leads leftward, by its arrows, its keys and the mouse', async (t) => {
   texts.direction = 'rtl'
   t.after(() => {
     texts.direction = 'auto'
@@ -246,9 +240,7 @@ test('in Persian, a menu leads leftward, by its arrows, its keys and the mouse',
   await closed
 })
 
-test('whoever has pages read out to them hears menus row by row, then the page again, and boxes from their beginning', {
-  timeout: 60_000,
-}, async () => {
+test('whoever has pages read out to them hears menus row by row, then the page again, and boxes from their beginning', async () => {
   isRead = true
   await app.page.load(`data:text/html,<input autofocus><script>heard = []
     for (const name of ['blur', 'focus']) addEventListener(name, () => heard.push(name))</script>`)
@@ -297,9 +289,7 @@ test('whoever has pages read out to them hears menus row by row, then the page a
   assert.deepEqual(order, ['alertdialog', 'Yes'])
 })
 
-test('a menu hears the person’s click also where the page has a picker open under it, or asks how to print it', {
-  timeout: 40_000,
-}, async () => {
+test('a menu hears the person’s click also where the page has a picker open under it, or asks how to print it', async () => {
   await app.page.load('data:text/html,<body style="margin:0"><input type="color">')
   await until(app.page.focused, Boolean)
   const expression = `document.querySelector('input').showPicker()`
@@ -331,9 +321,7 @@ test('a menu hears the person’s click also where the page has a picker open un
   await app.page.run('0')
 })
 
-test('in full screen a menu opens in the window’s corner, over it, also where a panel has that place', {
-  timeout: 20_000,
-}, async () => {
+test('in full screen a menu opens in the window’s corner, over it, also where a panel has that place', async () => {
   const { X, root, atom, ask, setNumbers } = display
   const panel = X.AllocID()
   X.CreateWindow(panel, root, 0, 0, 1400, 30, 0, 0, 0, 0, {})
@@ -361,7 +349,7 @@ test('in full screen a menu opens in the window’s corner, over it, also where 
   X.DestroyWindow(panel)
 })
 
-test('a menu shows once its page is as large as it, so that nothing is cut off', { timeout: 60_000 }, async () => {
+test('a menu shows once its page is as large as it, so that nothing is cut off', async () => {
   for (const count of [2, 9, 3, 12]) {
     const rows = Array.from({ length: count }, (_, index) => ({ label: 'wide '.repeat(count) + index }))
     const closed = sheets.popUpMenu(rows, app, { x: 10, y: 10 })
@@ -374,9 +362,7 @@ test('a menu shows once its page is as large as it, so that nothing is cut off',
   }
 })
 
-test('a file is saved under the typed name, and another replaced only when the person agrees', {
-  timeout: 60_000,
-}, async () => {
+test('a file is saved under the typed name, and another replaced only when the person agrees', async () => {
   await mkdir(join(home, 'Letters'))
   await writeFile(join(home, 'Letters', 'old.txt'), '')
   const filters = [{ name: 'Text', extensions: ['txt'] }]
@@ -400,7 +386,7 @@ test('a file is saved under the typed name, and another replaced only when the p
   assert.equal(await picked, join(home, 'Letters', 'new.txt'))
 })
 
-test('files of the wanted kind are chosen by keys and mouse, several at once', { timeout: 60_000 }, async () => {
+test('files of the wanted kind are chosen by keys and mouse, several at once', async () => {
   await mkdir(join(home, 'Pictures'))
   for (const name of ['a.png', 'b.png', 'c.txt', 'd.png']) await writeFile(join(home, 'Pictures', name), '')
   const picked = sheets.pickFiles({ many: true, folder: false, accept: '.png' }, app)
@@ -449,7 +435,7 @@ test('files of the wanted kind are chosen by keys and mouse, several at once', {
   assert.deepEqual(await none, [])
 })
 
-test('whoever is pressing away as a box opens answers it only once they have paused', { timeout: 60_000 }, async () => {
+test('whoever is pressing away as a box opens answers it only once they have paused', async () => {
   const answers: number[] = []
   const question = { kind: 'question', message: 'Let them listen?', buttons: ['Yes', 'No'], cancel: 1 } as const
   const answer = sheets.ask(question, app).then((button) => answers.push(button))
@@ -479,7 +465,7 @@ test('whoever is pressing away as a box opens answers it only once they have pau
   assert.deepEqual(answers, [0])
 })
 
-test('a box that came before its window stands over that one', { timeout: 60_000 }, async () => {
+test('a box that came before its window stands over that one', async () => {
   app.hide()
   const answer = sheets.ask({ kind: 'info', message: 'It can’t be reached', buttons: ['OK'] }, app)
   const box = await shown(1)
@@ -490,9 +476,7 @@ test('a box that came before its window stands over that one', { timeout: 60_000
   assert.equal(await answer, 0)
 })
 
-test('what the person types elsewhere answers no box, which has the keyboard once they come to its window, and no menu opens', {
-  timeout: 60_000,
-}, async () => {
+test('what the person types elsewhere answers no box, which has the keyboard once they come to its window, and no menu opens', async () => {
   const elsewhere = other()
   await goTo(elsewhere)
   await new Promise((left) => setTimeout(left, 200))
@@ -524,7 +508,7 @@ test('what the person types elsewhere answers no box, which has the keyboard onc
   await second
 })
 
-test('a box is there to be answered also after the engine was started again', { timeout: 60_000 }, async () => {
+test('a box is there to be answered also after the engine was started again', async () => {
   const answer = sheets.ask({ kind: 'question', message: 'Sure?', buttons: ['Yes', 'No'], cancel: 1 }, app)
   const { page } = await shown(1)
   const loaded = new Promise((done) => page.on('finished', () => done(undefined)))
@@ -541,9 +525,7 @@ test('a box is there to be answered also after the engine was started again', { 
   assert.equal(await answer, 0)
 })
 
-test('a menu hears the person’s press while the engine stands still, and the next one opens once it was started again', {
-  timeout: 60_000,
-}, async () => {
+test('a menu hears the person’s press while the engine stands still, and the next one opens once it was started again', async () => {
   await goTo(app)
   const chosen = new Promise<string>((choose) => {
     const [copy, leave] = ['Copy', 'Leave this server'].map((label) => ({ label, click: () => choose(label) }))

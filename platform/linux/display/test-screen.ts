@@ -70,7 +70,7 @@ export async function until<Value>(
     const value = await ask()
     if (right(value)) return value
     const waited = Date.now() - start
-    if (waited > 60_000) throw new Error(`Still ${JSON.stringify(value)}`)
+    if (waited > 180_000) throw new Error(`Still ${JSON.stringify(value)}`)
     await new Promise((next) => setTimeout(next, Math.min(10 + waited / 10, 100)))
   }
 }

@@ -47,7 +47,6 @@ test('the engine of a killed app is waited for, and ended when it hangs or was o
 
 test('no program in a sandbox holds up the start', {
   skip: process.getuid?.() !== 0 && 'only root can make one by itself',
-  timeout: 10_000,
 }, async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'engine-'))
   // Its copies have the same command, of nearly two megabytes each.

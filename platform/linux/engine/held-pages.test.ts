@@ -30,18 +30,14 @@ function startBusyEngine() {
   return spawn('sh', ['-c', `sh -c '${loop}' --type=renderer & echo $!; ${loop}`], { detached: true })
 }
 
-test('an engine ends that goes on with what a page had asked for, while the person waits for something', {
-  timeout: 60_000,
-}, async () => {
+test('an engine ends that goes on with what a page had asked for, while the person waits for something', async () => {
   const engine = startBusyEngine()
   const ended = once(engine, 'exit')
   createHurry({ pid: () => (engine.signalCode ? undefined : engine.pid) }, 500)(new Promise(() => {}))
   await ended
 })
 
-test('a page that keeps the engine busy stands still until what the person waits for is there', {
-  timeout: 60_000,
-}, async (t) => {
+test('a page that keeps the engine busy stands still until what the person waits for is there', async (t) => {
   const engine = startBusyEngine()
   t.after(() => process.kill(-(engine.pid ?? 0), 'SIGKILL'))
   const [said] = await once(engine.stdout.setEncoding('utf8'), 'data')

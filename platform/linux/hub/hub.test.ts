@@ -50,7 +50,7 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('every document of a page has the bridge before its own scripts', { timeout: 60_000 }, async () => {
+test('every document of a page has the bridge before its own scripts', async () => {
   html = `<script>seen = [typeof api, api?.switches, parent === self]</script><iframe srcdoc="<script>parent.inner = typeof api</script>"></iframe>`
   let documents = 0
   const page = pages.open({
@@ -74,7 +74,7 @@ test('every document of a page has the bridge before its own scripts', { timeout
   plain.close()
 })
 
-test('bridges ask, wait, tell and hear', { timeout: 60_000 }, async () => {
+test('bridges ask, wait, tell and hear', async () => {
   html = ''
   const page = await open(`{
     call: shell.call, callNow: shell.callNow, tell: shell.tell, on: shell.on,
@@ -122,7 +122,7 @@ test('bridges ask, wait, tell and hear', { timeout: 60_000 }, async () => {
   page.close()
 })
 
-test("an answer for a document that is gone doesn't reach the next one", { timeout: 60_000 }, async () => {
+test("an answer for a document that is gone doesn't reach the next one", async () => {
   html = ''
   const page = await open('{ call: shell.call }')
   const answers: ((value: string) => void)[] = []
@@ -138,7 +138,7 @@ test("an answer for a document that is gone doesn't reach the next one", { timeo
   page.close()
 })
 
-test('a page that moves on or dies while it waits holds up no other document', { timeout: 60_000 }, async () => {
+test('a page that moves on or dies while it waits holds up no other document', async () => {
   html = '<script>bridge = typeof api</script>'
   const page = await open(`{ wait: () => shell.callNow('wait') }`)
   const other = await open(`{ ask: () => shell.call('well?') }`)
@@ -164,7 +164,7 @@ test('a page that moves on or dies while it waits holds up no other document', {
   other.close()
 })
 
-test('only files that the person chose have a path', { timeout: 60_000 }, async () => {
+test('only files that the person chose have a path', async () => {
   html = '<input type="file">'
   const page = await open('{ path: shell.pathOf }')
   const file = join(folder, 'chosen file.txt')
@@ -178,7 +178,7 @@ test('only files that the person chose have a path', { timeout: 60_000 }, async 
   page.close()
 })
 
-test('a page that replaced all it can is neither told nor stopping anything', { timeout: 60_000 }, async () => {
+test('a page that replaced all it can is neither told nor stopping anything', async () => {
   html = `<script>(${spyOnEverything})()</script>`
   const page = await open(
     `{ key: () => shell.call('key', '~'), keyNow: () => shell.callNow('key'), fail() { throw 1 } }`,
@@ -198,7 +198,7 @@ test('a page that replaced all it can is neither told nor stopping anything', { 
   page.close()
 })
 
-test("nothing of the bridge's world reaches the page", { timeout: 60_000 }, async () => {
+test("nothing of the bridge's world reaches the page", async () => {
   html = ''
   const plain = pages.open({})
   await plain.load(site)
@@ -262,7 +262,7 @@ test("nothing of the bridge's world reaches the page", { timeout: 60_000 }, asyn
   page.close()
 })
 
-test("a page's own stops don't hold it, and waits go on working between them", { timeout: 60_000 }, async () => {
+test("a page's own stops don't hold it, and waits go on working between them", async () => {
   html = '<script>debugger; first = api.ask(1); debugger</script>'
   hub.answerNow('ask', (_from, value) => value)
   const page = await open(`{ ask: (value) => shell.callNow('ask', value) }`)

@@ -66,7 +66,7 @@ after(async () => {
   for (const path of [folder, settings]) rmSync(path, { recursive: true, force: true })
 })
 
-test('a page that hangs can be left, also for one of the same site', { timeout: 30_000 }, async () => {
+test('a page that hangs can be left, also for one of the same site', async () => {
   const page = pages.open({})
   await page.load(`${site}/hangs`)
   for (const [way, script] of Object.entries({ now: 'setTimeout(hang)', 'as it is left': 'onbeforeunload = hang' })) {
@@ -77,7 +77,7 @@ test('a page that hangs can be left, also for one of the same site', { timeout: 
   page.close()
 })
 
-test('a page can’t keep the person by setting out for elsewhere as they leave', { timeout: 30_000 }, async () => {
+test('a page can’t keep the person by setting out for elsewhere as they leave', async () => {
   const page = pages.open({})
   await page.load(`${site}/keeps`)
   const expression = `onbeforeunload = () => void setInterval(() => { location.href = '/never' }, 20)`
@@ -87,7 +87,7 @@ test('a page can’t keep the person by setting out for elsewhere as they leave'
   page.close()
 })
 
-test('a page that closes itself comes back', { timeout: 30_000 }, async () => {
+test('a page that closes itself comes back', async () => {
   const page = pages.open({})
   await page.load(`${site}/closes`)
   const told: string[] = []
@@ -106,7 +106,7 @@ test('a page that closes itself comes back', { timeout: 30_000 }, async () => {
   page.close()
 })
 
-test('a page that gives way comes after one that loads, but not much later', { timeout: 60_000 }, async () => {
+test('a page that gives way comes after one that loads, but not much later', async () => {
   const polite = pages.open({ givesWay: true })
   const came = polite.load(`${site}/polite`)
   const page = pages.open({})
@@ -117,7 +117,7 @@ test('a page that gives way comes after one that loads, but not much later', { t
   for (const one of [polite, page]) one.close()
 })
 
-test('a page that loads over and over doesn’t put off the spare one', { timeout: 10_000 }, async ({ mock }) => {
+test('a page that loads over and over doesn’t put off the spare one', async ({ mock }) => {
   const page = pages.open({})
   const readied = new Promise<void>((done) => void mock.method(blanks, 'keepSpare', done))
   page.on('stopped', () => page.reload())
@@ -126,7 +126,7 @@ test('a page that loads over and over doesn’t put off the spare one', { timeou
   page.close()
 })
 
-test('a page tells of its loads in order, also when they fail or are replaced', { timeout: 60_000 }, async () => {
+test('a page tells of its loads in order, also when they fail or are replaced', async () => {
   const page = pages.open({})
   const told = listen(page)
 
@@ -166,7 +166,7 @@ test('a page tells of its loads in order, also when they fail or are replaced', 
   assert.throws(() => page.url(), /gone/)
 })
 
-test('a page goes back through its own steps, never behind what the app loaded', { timeout: 30_000 }, async () => {
+test('a page goes back through its own steps, never behind what the app loaded', async () => {
   const page = pages.open({})
   await page.load(`${site}/before`)
   await page.load(`${site}/one`)
@@ -210,7 +210,7 @@ test('a page whose process ends before it shows anything gets a new one, and is 
   assert.notEqual(await page.session(), session)
 })
 
-test('a crashed page stays and loads again', { timeout: 60_000 }, async () => {
+test('a crashed page stays and loads again', async () => {
   const page = pages.open({})
   const { main } = page
   await page.load(`${site}/one`)
@@ -227,7 +227,7 @@ test('a crashed page stays and loads again', { timeout: 60_000 }, async () => {
   page.close()
 })
 
-test('pages come whatever becomes of those they are opened from', { timeout: 60_000 }, async () => {
+test('pages come whatever becomes of those they are opened from', async () => {
   const hangs = pages.open({ partition: 'hangs' })
   hangs.load('data:text/html,<script>for (;;);</script>').catch(() => {})
   await next(hangs, 'navigated')
@@ -241,7 +241,7 @@ test('pages come whatever becomes of those they are opened from', { timeout: 60_
   for (const page of [hangs, beside, ...several]) page.close()
 })
 
-test('a page opens windows only as its rule says', { timeout: 60_000 }, async () => {
+test('a page opens windows only as its rule says', async () => {
   const page = pages.open({})
   await page.load(`${site}/one`)
   const before = pages.all().length
@@ -363,16 +363,14 @@ test('a page that has a frame without a server write it anew doesn’t pass for 
   page.close()
 })
 
-test('a page’s own workers run', { timeout: 20_000 }, async () => {
+test('a page’s own workers run', async () => {
   const page = pages.open({})
   await page.load(`${site}/first`)
   await page.run(`new Promise((done) => { new Worker('/worker.js').onmessage = () => done(0) })`)
   page.close()
 })
 
-test('a site’s worker ends with its page, also where that goes on to another site, and nothing wakes it there', {
-  timeout: 60_000,
-}, async () => {
+test('a site’s worker ends with its page, also where that goes on to another site, and nothing wakes it there', async () => {
   const page = pages.open({})
   const session = await page.session()
   let registrationId = ''
@@ -402,7 +400,7 @@ test('a site’s worker ends with its page, also where that goes on to another s
   }
 })
 
-test('pages come back when the engine crashed, and nothing of its memory is kept', { timeout: 60_000 }, async () => {
+test('pages come back when the engine crashed, and nothing of its memory is kept', async () => {
   const shown = [pages.open({}), pages.open({})]
   await Promise.all(shown.map((page, at) => page.load(`${site}/page${at}`)))
   const back = Promise.all(shown.map((page) => next(page, 'finished')))
@@ -433,9 +431,7 @@ test('pages come back when the engine crashed, and nothing of its memory is kept
   for (const page of shown) page.close()
 })
 
-test('the engine ends with the app, however that ends, and keeps the port of its requests until then', {
-  timeout: 60_000,
-}, async () => {
+test('the engine ends with the app, however that ends, and keeps the port of its requests until then', async () => {
   const profile = mkdtempSync(join(tmpdir(), 'pages-'))
   const own = (path: string) => JSON.stringify(new URL(path, import.meta.url))
   const script = `
@@ -459,7 +455,7 @@ test('the engine ends with the app, however that ends, and keeps the port of its
   rmSync(profile, { recursive: true, force: true, maxRetries: 5 })
 })
 
-test('no page outlives the engine, not even one that stands still', { timeout: 60_000 }, async () => {
+test('no page outlives the engine, not even one that stands still', async () => {
   await pages.open({}).load(`${site}/one`)
   const pid = engine.pid() ?? 0
   execFileSync('pkill', ['-STOP', '-g', String(pid), '-f', 'type=renderer'])

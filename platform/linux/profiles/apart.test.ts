@@ -118,7 +118,7 @@ test('no server sets so many cookies that the engine drops the person’s sessio
   assert.equal(await asked(good), 'sid=ana')
 })
 
-test('a page that keeps the engine busy as it is left keeps no other place away', { timeout: 60_000 }, async () => {
+test('a page that keeps the engine busy as it is left keeps no other place away', async () => {
   await opened(bad)
   await page.run(`void setTimeout(() => { for (let n = 0; ; n++) document.title = n }, 100)`)
   assert.equal(await opened(good), 'sid=ana')

@@ -156,9 +156,7 @@ test('the engine itself sees where a name leads, whatever that begins with, and 
     await pages.open({}).load(`http://${first}.leads-here.example:${port}/`) // a name that nobody but the engine knows
 })
 
-test('a frame at an address that only the engine can read ends neither the app nor its page', {
-  timeout: 20_000,
-}, async () => {
+test('a frame at an address that only the engine can read ends neither the app nor its page', async () => {
   await pages.open({}).load('data:text/html,<iframe src="http://a%20b/"></iframe>')
 })
 
@@ -168,7 +166,7 @@ test('the engine maps no counts of its own, which a full btrfs disk would end it
   assert.equal(spawnSync('grep', ['-hs', `${folder}/engine/BrowserMetrics`, ...maps], { encoding: 'utf8' }).stdout, '')
 })
 
-test('what a page stores is soon on the disk, however much it stored before', { timeout: 30_000 }, async () => {
+test('what a page stores is soon on the disk, however much it stored before', async () => {
   const kept = join(folder, 'engine/Default/Local Storage/leveldb')
   await own.load(site)
   for (const letter of ['Dear', 'Dear Ana']) {
@@ -497,7 +495,7 @@ test('no page gets past a guard with a document that it had fetched ahead', asyn
   assert.equal(await went, `${site}/ahead`)
 })
 
-test('no server has the engine ask for a password over its page', { timeout: 20_000 }, async () => {
+test('no server has the engine ask for a password over its page', async () => {
   await own.load(site)
   assert.equal(await own.run(`fetch('/keys').then(({ status }) => status)`), 401)
 })

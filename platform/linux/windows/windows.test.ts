@@ -96,7 +96,7 @@ async function clickAndType(page: AppWindow['page'], text: string) {
   )
 }
 
-test('two pages share a window, and the keyboard goes to the one clicked', { timeout: 60_000 }, async () => {
+test('two pages share a window, and the keyboard goes to the one clicked', async () => {
   const window = windows.make({ title: 'First', box, colour: '#113355' })
   const view = windows.view({})
   window.attach(view)
@@ -168,9 +168,7 @@ async function colourAt(window: number, x: number) {
   return data.readUIntLE(0, 3).toString(16).padStart(6, '0')
 }
 
-test('where a see-through view paints nothing, the page below shows; no script reads it, and no click meant for it arrives', {
-  timeout: 60_000,
-}, async () => {
+test('where a see-through view paints nothing, the page below shows; no script reads it, and no click meant for it arrives', async () => {
   const window = windows.make({ title: 'Below', box })
   const painted = new Promise((done) => window.on('painted', done))
   const view = windows.view({ seeThrough: true })
@@ -261,9 +259,7 @@ test('where a see-through view paints nothing, the page below shows; no script r
   site.close()
 })
 
-test('a page beside others fills the screen under a hint, and comes back whoever ends it', {
-  timeout: 60_000,
-}, async () => {
+test('a page beside others fills the screen under a hint, and comes back whoever ends it', async () => {
   const window = windows.make({ title: 'Video', box })
   const view = windows.view({})
   window.attach(view)
@@ -315,9 +311,7 @@ test('a page beside others fills the screen under a hint, and comes back whoever
   assert.ok(other.state().focused)
 })
 
-test('who writes keeps the keyboard from a frame that their mouse rests on, until they press it', {
-  timeout: 60_000,
-}, async () => {
+test('who writes keeps the keyboard from a frame that their mouse rests on, until they press it', async () => {
   const { page } = windows.make({ title: 'Frame', box, colour: '#113355' })
   const frame = `<input id="own" autofocus style="width:300px;height:300px"><script>
     onpointerdown = () => setTimeout(() => {
@@ -362,7 +356,7 @@ test('a window as large as the screen lies on it with its frame', async () => {
   await until(window.box, (now) => now.x === 0 && now.y === 0 && now.height === screenful.height - height)
 })
 
-test('each request to close can be refused, also the window manager’s', { timeout: 60_000 }, async () => {
+test('each request to close can be refused, also the window manager’s', async () => {
   const window = windows.make({ title: 'Stays', box })
   const child = windows.make({ title: 'Child', box, parent: window, hidden: true })
   const before = emptied
@@ -390,7 +384,7 @@ test('each request to close can be refused, also the window manager’s', { time
   assert.throws(window.state)
 })
 
-test('keys go on to a page whose process died, without a click', { timeout: 60_000 }, async () => {
+test('keys go on to a page whose process died, without a click', async () => {
   const window = windows.make({ title: 'Typing', box })
   const typing = 'data:text/html,<body onkeydown="title = event.key">'
   await window.page.load(typing)
@@ -408,7 +402,7 @@ test('keys go on to a page whose process died, without a click', { timeout: 60_0
   )
 })
 
-test('a window keeps its place for its page when the engine starts again', { timeout: 60_000 }, async () => {
+test('a window keeps its place for its page when the engine starts again', async () => {
   const window = windows.make({ title: 'Kept', box })
   await window.page.load(field('Before'))
   process.kill(engine.pid() as number, 'SIGKILL')
@@ -417,9 +411,7 @@ test('a window keeps its place for its page when the engine starts again', { tim
   await clickAndType(window.page, 'again')
 })
 
-test('a page that prints shows the desktop’s own dialog, which leaves the keyboard where the person is; the page goes on after it', {
-  timeout: 60_000,
-}, async () => {
+test('a page that prints shows the desktop’s own dialog, which leaves the keyboard where the person is; the page goes on after it', async () => {
   const window = windows.make({ title: 'Prints', box })
   await window.page.load(field('Letter'))
   const other = windows.make({ title: 'Other', box })

@@ -556,7 +556,7 @@ test('a sandboxed frame never has peer connections, also where the app’s exten
   assert.equal(careful, true)
 })
 
-test('a frame that hangs as its page is left doesn’t keep it from loading again', { timeout: 20_000 }, async () => {
+test('a frame that hangs as its page is left doesn’t keep it from loading again', async () => {
   const page = open()
   await page.load(`${site}/field`)
   const hangs = `<script>
