@@ -4,12 +4,12 @@ import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { Backups } from '../organization/backups/backups.ts'
 import type { PortalState } from '../organization/portal/portal-state.ts'
-import { answerRows } from '../pages/senders/channel-rows.ts'
+import { answerArea } from '../pages/senders/channel-rows.ts'
 import type { Everywhere } from './everywhere.ts'
 import type { wireOrganization } from './organization.ts'
 
-/** What this computer's page asks of backups, by the ends of its channels. */
-const CHANNELS: Readonly<Record<string, (backups: Backups, input: unknown) => unknown>> = {
+/** What this computer's page asks of backups. */
+const ANSWERS: Readonly<Record<string, (backups: Backups, input: unknown) => unknown>> = {
   state: ({ state }) => state(),
   list: ({ list }) => list(),
   create: ({ create }, input) => create(input),
@@ -43,14 +43,7 @@ export function wireBackups({
     ])
     return openBackups({ ...everywhere, client, file, whereBotsLive: lives })
   })
-  answerRows(
-    shell.hub,
-    Object.entries(CHANNELS).map(([verb, run]) => ({
-      channel: `company-backups:${verb}`,
-      guard: senders.localWorkspaceOnly,
-      answer: async (_, input) => run(await open(), input),
-    })),
-  )
+  answerArea(shell.hub, { name: 'company-backups', guard: senders.localWorkspaceOnly, open, answers: ANSWERS })
 
   return {
     /** Goes on with daily backups. Whoever never turned them on loads nothing of it. */

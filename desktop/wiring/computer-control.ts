@@ -1,20 +1,12 @@
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
-import { answerRows } from '../pages/senders/channel-rows.ts'
+import { answerArea } from '../pages/senders/channel-rows.ts'
 import { localOnly } from '../pages/senders/local-origin.ts'
 import type { ComputerControlNeeds } from './open-computer-control.ts'
 
 /** The driver's own end may take longer; it goes on by itself. */
 const STOP_MS = 2_500
 const PLATFORMS = ['darwin', 'win32', 'linux']
-const CHANNELS = {
-  'cua:connection': 'connection',
-  'cua:permissions': 'permissions',
-  'cua:linux-status': 'status',
-  'cua:linux-enable': 'enable',
-  'cua:linux-disable': 'disable',
-  'cua:linux-retry': 'retry',
-} as const
 
 /** Bots see and drive this computer's screen, once the person has turned that on. */
 export function wireComputerControl(needs: ComputerControlNeeds) {
@@ -23,14 +15,19 @@ export function wireComputerControl(needs: ComputerControlNeeds) {
     const { openComputerControl } = await import('./open-computer-control.ts')
     return openComputerControl(needs)
   })
-  answerRows(
-    shell.hub,
-    Object.entries(CHANNELS).map(([channel, name]) => ({
-      channel,
-      guard: localOnly,
-      answer: async () => (await open()).control[name](),
-    })),
-  )
+  answerArea(shell.hub, {
+    name: 'cua',
+    guard: localOnly,
+    open: async () => (await open()).control,
+    answers: {
+      connection: (control) => control.connection(),
+      permissions: (control) => control.permissions(),
+      'linux-status': (control) => control.status(),
+      'linux-enable': (control) => control.enable(),
+      'linux-disable': (control) => control.disable(),
+      'linux-retry': (control) => control.retry(),
+    },
+  })
 
   return {
     connection: () => opened()?.control.connection(),

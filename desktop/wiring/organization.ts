@@ -13,7 +13,7 @@ import {
   withSettingsPending,
 } from '../organization/portal/entry.ts'
 import type { PortalClient } from '../organization/portal/portal-client.ts'
-import { answerRows } from '../pages/senders/channel-rows.ts'
+import { answerArea, answerRows } from '../pages/senders/channel-rows.ts'
 import type { RemotePolicy } from '../phone/remote-policy.ts'
 import type { Buying } from './buying.ts'
 import type { wireCredentials } from './credentials.ts'
@@ -24,15 +24,14 @@ const REVOCATION_WAIT_MS = 2_500
 /** A keyring may ask for its password, which takes as long as the person likes. */
 const READ_WAIT_MS = 2_000
 
-/** What this computer's page asks of the sign-in, by the ends of its channels. */
-const CHANNELS: Readonly<Record<string, (client: PortalClient, input: unknown) => unknown>> = {
+/** What this computer's page asks of the sign-in. */
+const ANSWERS: Readonly<Record<string, (client: PortalClient, input: unknown) => unknown>> = {
   // As long as a saved sign-in is being read, nobody is told that there is none.
   state: (client) => Promise.race([client.whenRestored(), wait(realClock, READ_WAIT_MS)]).then(client.state),
   begin: (client, input) => client.begin(input),
   reopen: (client) => client.reopen(),
   cancel: (client) => client.cancel(),
   refresh: (client) => client.refresh(),
-  disconnect: (client) => client.disconnect(),
 }
 
 /** The person's organization: this computer's sign-in there, and the way to it. */
@@ -76,17 +75,18 @@ export function wireOrganization({
       throw new Error('Organization sign-in requires the installed desktop app running on this computer.')
     return (await open()).client
   }
-  answerRows(
-    hub,
-    Object.entries(CHANNELS).map(([verb, run]) => ({
-      channel: `organization:${verb}`,
-      guard: senders.localWorkspaceOnly,
-      async answer(_, input) {
-        if (verb === 'disconnect') leaving()
-        return run(await client(), input)
+  answerArea(hub, {
+    name: 'organization',
+    guard: senders.localWorkspaceOnly,
+    open: client,
+    answers: {
+      ...ANSWERS,
+      disconnect(client) {
+        leaving()
+        return client.disconnect()
       },
-    })),
-  )
+    },
+  })
 
   async function confirm({ kind, name, address }: Left): Promise<boolean> {
     const isOther = kind === 'companion'

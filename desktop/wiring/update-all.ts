@@ -1,6 +1,6 @@
 import { onFirstUse } from '../ground/first-use.ts'
 import type { Fetch } from '../ground/requests.ts'
-import { answerRows } from '../pages/senders/channel-rows.ts'
+import { answerArea } from '../pages/senders/channel-rows.ts'
 import type { SavedServer } from '../places/servers/server-status.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
 import type { AppUpdater } from '../places/update-all/app-update.ts'
@@ -47,18 +47,15 @@ export function wireUpdateAll({
   })
 
   const list = (given: unknown): readonly unknown[] => (Array.isArray(given) ? given : [])
-  const channels: Readonly<Record<string, (all: UpdateAllPage, ...given: unknown[]) => unknown>> = {
-    survey: (all, isFresh) => all.survey(isFresh === true),
-    state: (all) => all.view(),
-    start: (all, ids, withApp, machines) => all.start(list(ids), withApp === true, list(machines)),
-    retry: (all, key) => all.retry(String(key)),
-  }
-  answerRows(
-    hub,
-    Object.entries(channels).map(([verb, answer]) => ({
-      channel: `update-all:${verb}`,
-      guard: senders.localWorkspaceOnly,
-      answer: async (_, ...given) => answer(await open(), ...given),
-    })),
-  )
+  answerArea<UpdateAllPage>(hub, {
+    name: 'update-all',
+    guard: senders.localWorkspaceOnly,
+    open,
+    answers: {
+      survey: (all, isFresh) => all.survey(isFresh === true),
+      state: (all) => all.view(),
+      start: (all, ids, withApp, machines) => all.start(list(ids), withApp === true, list(machines)),
+      retry: (all, key) => all.retry(String(key)),
+    },
+  })
 }

@@ -1,6 +1,8 @@
 import { join } from 'node:path'
+import type { Clock } from '../clock.ts'
 import type { Connection } from '../workspace/connections.ts'
 import type { SharedFolders } from '../workspace/shared-folders.ts'
+import { FULL_DISK_MS } from '../workspace/store.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import type { ComputerAsks, Need } from './computer-asks.ts'
 import { type Deed, type DoneBy, failed } from './deeds.ts'
@@ -20,8 +22,9 @@ const WAITS = 'I can’t use your computer now. As soon as you turn it on, I go 
 export function lentDeeds(
   computers: LentComputers,
   asks: ComputerAsks,
-  { bots, chats, connections }: Pick<Workspace, 'bots' | 'chats' | 'connections'>,
+  { bots, chats, connections, store }: Pick<Workspace, 'bots' | 'chats' | 'connections' | 'store'>,
   copies: SharedFolders['lent'],
+  clock: Clock,
 ): readonly Deed[] {
   const deed = (told: RegExp, operation: (by: DoneBy, ...words: string[]) => Operation): Deed => ({
     told,
@@ -54,9 +57,12 @@ export function lentDeeds(
     return action === 'write_file' && copies.write(path, content) ? 'Your computer gets it when it is back.' : undefined
   }
   function say(thread: string, text: string) {
-    if (!chats.get(thread)) return
-    chats.write(thread, { kind: 'text', role: 'bot', text })
-    chats.mark(thread, { unread: true })
+    const isKept = store.fits(() => {
+      if (!chats.get(thread)) return
+      chats.write(thread, { kind: 'text', role: 'bot', text })
+      chats.mark(thread, { unread: true })
+    })
+    if (!isKept) clock.after(FULL_DISK_MS, () => say(thread, text))
   }
   const known = (name: string) => connections.get(`mcp:${name}`)?.server ?? (name === 'notes' ? NOTES : undefined)
   /** As it goes to the person's computer, for which it is kept here. */

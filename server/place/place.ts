@@ -168,7 +168,8 @@ function furnish(needs: PlaceNeeds) {
   } = needs
   const own = { now: clock.now, newId: random.id, diskFull: () => control.state().fullDisk, environment }
   // Once the person's bots are home, nobody waits for it. What fails is done after the next return.
-  if (finishRestore(dataDir)) clock.after(THINS_MS, () => void thinReplaced(dataDir).catch(() => {}))
+  const isRestored = finishRestore(dataDir)
+  if (isRestored) clock.after(THINS_MS, () => void thinReplaced(dataDir).catch(() => {}))
   const workspace = openWorkspace({ dataDir, ...own })
   const ownPort = () => Number(new URL(needs.origin()).port)
   const browserChanged = (id: string) => {
@@ -201,7 +202,7 @@ function furnish(needs: PlaceNeeds) {
       ...(organization?.deeds() ?? []),
       ...(needs.kind === 'cloud' ? visitDeeds(lentLinks) : []),
       ...(['cloud', 'server'].includes(needs.kind)
-        ? lentDeeds(lentComputers, computerAsks, workspace, sharedFolders.lent)
+        ? lentDeeds(lentComputers, computerAsks, workspace, sharedFolders.lent, clock)
         : []),
       ...(needs.connectedApps?.deeds ?? []),
       // Before those of browsers, which take any text.
@@ -220,6 +221,8 @@ function furnish(needs: PlaceNeeds) {
     rests: () => homeLease.rests(),
     start,
   })
+  // It may have run what fell due since that day.
+  if (isRestored) automations.skip()
   const askSigned = createSignedRequests(fetch)
   const botLinks = createBotLinks({ store: workspace.store, clock, random, fetch, askSigned, identity, name })
   const travellers = createTravellers({ workspace, turns, automations, clock })

@@ -11,3 +11,27 @@ export interface Row {
 export function answerRows(hub: Pick<Hub, 'answer'>, rows: readonly Row[]) {
   for (const { channel, guard, answer } of rows) hub.answer(channel, guard(channel, answer))
 }
+
+/** Answers what pages ask of an area, each question by its end. The first one loads the area. */
+export function answerArea<Area>(
+  hub: Pick<Hub, 'answer'>,
+  {
+    name,
+    guard,
+    open,
+    answers,
+  }: {
+    /** How all of its channels begin. */
+    readonly name: string
+    readonly guard: Guard
+    readonly open: () => Promise<Area>
+    readonly answers: Readonly<Record<string, (area: Area, ...values: unknown[]) => unknown>>
+  },
+) {
+  const rows = Object.entries(answers).map(([end, answer]) => ({
+    channel: `${name}:${end}`,
+    guard,
+    answer: async (_: Sender, ...values: unknown[]) => answer(await open(), ...values),
+  }))
+  answerRows(hub, rows)
+}
