@@ -189,6 +189,23 @@ test('an account that vanished takes along all that the window had of it, whoeve
   }
 })
 
+test('a Cloud that a full disk kept off the list and out of the notes leaves the window with its account', async (t) => {
+  const { home, facts, launch, cookies } = await computer(t)
+  facts.saved = { ...all, environments: [] }
+  facts.mine = 'https://mine.clouds.test'
+  const { isHere, onlyFor } = launch()
+  await onlyFor('a')
+  rmSync(home, { recursive: true })
+  writeFileSync(home, 'no room')
+  isHere('a')
+  rmSync(home)
+  // The sign-in may have ended by then, and nobody says any more which Cloud it was.
+  facts.mine = undefined
+  isHere('a')
+  await launch().onlyFor('b')
+  assert.equal((await cookies()).includes('mine.clouds.test'), false)
+})
+
 test('kept places that can’t be read are kept beside the new ones', async (t) => {
   for (const text of ['{"b": {"places"', '{"b": 7}']) {
     const { home, path, launch } = await computer(t)

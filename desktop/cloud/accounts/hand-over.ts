@@ -1,6 +1,6 @@
 import type { Profile } from '../../../platform/profiles.ts'
 import type { CookieRequests } from '../../ground/cookie-requests.ts'
-import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { CLOUD_HOME_NAME, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { SavedPlaces } from '../../places/environments/saved-places.ts'
 import type { Change, HandOver } from './account-change.ts'
@@ -30,6 +30,8 @@ interface Needs extends Pick<HandOver, 'ask' | 'stopWork' | 'goodbyes' | 'placeW
 export function createHandOver(needs: Needs) {
   const { places, stash, mine, circles, cookieRequests, session, leaveWindow, log } = needs
   let noted = NOTHING_KEPT
+  /** Where the window may be signed in for an account, as far as that is in no file yet: the disk may be full. */
+  const unnoted = new Map<string, readonly RemoteEntry[]>()
 
   function save(next: ReturnType<SavedPlaces['current']>) {
     if (next !== places.current()) places.persistEnvironments(next)
@@ -80,12 +82,23 @@ export function createHandOver(needs: Needs) {
   }
 
   /** An account is in use: its places are on the list, and the window can be signed in at each of them. */
-  function isHere(account: string) {
+  function isHere(account: string, cloud: string | undefined) {
     const kept = stash.of(account)
     save(withPlacesBack(places.current(), kept.places))
-    const inWindow = withPlaces(kept.inWindow ?? [], accountPlaces(places.current(), mine()))
+    unnoted.set(account, withPlaces(unnoted.get(account) ?? [], signedInAt(cloud)))
+    const inWindow = withPlaces(kept.inWindow ?? [], unnoted.get(account) ?? [])
     const next = { ...NOTHING_KEPT, inWindow }
-    if (JSON.stringify(next) !== JSON.stringify(kept)) tryNote(() => stash.put(account, next))
+    tryNote(() => {
+      if (JSON.stringify(next) !== JSON.stringify(kept)) stash.put(account, next)
+      unnoted.delete(account)
+    })
+  }
+
+  /** The places of the account in use. The window is signed in at its Cloud also where that couldn't be saved. */
+  function signedInAt(origin: string | undefined): readonly RemoteEntry[] {
+    const listed = accountPlaces(places.current(), origin)
+    if (!origin || listed.some((place) => place.origin === origin)) return listed
+    return [...listed, { id: 'my-cloud', kind: 'remote', name: CLOUD_HOME_NAME, origin }]
   }
 
   return {
@@ -106,14 +119,15 @@ export function createHandOver(needs: Needs) {
       }
     },
     takeAway: ({ overtaken }) => empty(inWindow(), noted.places, overtaken),
-    bringBack: (next) => isHere(accountOf(next)),
+    // Until the next sign-in is read, My Cloud is still that of the account before.
+    bringBack: (next) => isHere(accountOf(next), undefined),
     async forget(account) {
       const { inWindow, places: left } = stash.of(account)
       for (const place of left) await needs.endLending(place)
       if (inWindow) stash.put(account, { ...NOTHING_KEPT, inWindow })
       else stash.drop(account)
     },
-    isHere,
+    isHere: (account) => isHere(account, mine()),
     async onlyFor(inUse) {
       const others = inWindow(inUse)
       const listed = inUse ? [] : accountPlaces(places.current(), mine())
