@@ -1,11 +1,10 @@
 import assert from 'node:assert/strict'
-import { execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { type TestContext, test } from 'node:test'
-import { promisify } from 'node:util'
 import { until } from './support/app.ts'
+import { inWindow, person } from './support/person.ts'
 import { startWorld } from './support/world-app.ts'
 
 const documents: Readonly<Record<string, string>> = {
@@ -69,8 +68,6 @@ function talkTo({
     },
   }
 }
-const person = (...does: string[]) => promisify(execFile)('xdotool', does)
-const inWindow = (...does: string[]) => person('search', '--name', '^Marlzelk$', ...does)
 
 test('a bot’s browser lives beside the chat: the person sees it, takes it over and signs it in', async (t) => {
   const site = await startSite(t)
@@ -99,7 +96,16 @@ test('a bot’s browser lives beside the chat: the person sees it, takes it over
     'its size',
     async () => (await see('[innerWidth, innerHeight].join()')) === `${width},${Math.round(height)}`,
   )
-  await inWindow('mousemove', '--window', '%1', `${Math.round(x) + 30}`, `${Math.round(y) + 40}`, 'click', '1')
+  await inWindow(
+    'Marlzelk',
+    'mousemove',
+    '--window',
+    '%1',
+    `${Math.round(x) + 30}`,
+    `${Math.round(y) + 40}`,
+    'click',
+    '1',
+  )
   await until('the click', async () => (await see('globalThis.pressed')) === '30,40')
   await person('type', 'mine')
   await until('the keys', async () => (await see('field.value')) === 'mine')
@@ -143,7 +149,7 @@ test('a bot’s browser lives beside the chat: the person sees it, takes it over
 
   // Hidden, and in a window that is put away, it goes on.
   await press('Hide')
-  for (const away of [() => inWindow('windowminimize', '%1'), () => {}]) {
+  for (const away of [() => inWindow('Marlzelk', 'windowminimize', '%1'), () => {}]) {
     const before = await see('count')
     await until('it to go on', async () => (await see('count')) > before + 10)
     assert.equal((await tell('look')).attachments?.length, 1)

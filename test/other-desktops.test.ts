@@ -1,17 +1,13 @@
 import assert from 'node:assert/strict'
-import { execFile } from 'node:child_process'
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { promisify } from 'node:util'
 import { plugInPhone } from '../server/phone/phone.ts'
 import { until } from './support/app.ts'
+import { inWindow, person } from './support/person.ts'
 import { startWorld } from './support/world-app.ts'
-
-const person = (...does: string[]) => promisify(execFile)('xdotool', does)
-const inWindow = (title: string, ...does: string[]) => person('search', '--name', `^${title}$`, ...does)
 
 /** In the place of a virtual machine's page: it shows what it was asked for, and the keys that came. */
 async function startMachine(t: TestContext, name: string) {
@@ -107,34 +103,35 @@ test('a hosted desktop has a window and every key of its own, and lets go of wha
   const desktop = await pages.showing('A hosted computer')
   assert.equal(await desktop.run('location.href'), `${hosted.origin}/desktop`)
   const { host } = new URL(hosted.origin)
-  const hears = (keys: string) => until(keys, () => desktop.run(`document.body.innerText.includes('${keys}')`))
+  const heardLast = (keys: string) =>
+    desktop.run(`document.querySelector('[role=status]').innerText.endsWith('${keys}')`)
 
   const front = (title: string) =>
-    until(title, async () => {
-      const { stdout } = await person('getactivewindow', 'getwindowname').catch(() => ({ stdout: '' }))
-      return stdout.trim() === title
-    })
+    until(title, async () => (await person('getactivewindow', 'getwindowname').catch(() => '')) === title)
   await front(host)
-  await until('the keyboard', () => desktop.run('document.hasFocus()'))
-  await person('keydown', 'Control_L')
-  await hears('Control pressed')
+  // The keyboard may come a moment after the window.
+  await until('Control', async () => {
+    for (const does of ['keyup', 'keydown']) await person(does, 'Control_L')
+    return heardLast('Control pressed')
+  })
   await inWindow('Marlzelk', 'windowactivate', '%1')
-  await hears('Control let go')
+  await until('Control to be let go', () => heardLast('Control let go'))
   await person('keyup', 'Control_L')
   await inWindow(host, 'windowactivate', '%1')
   await front(host)
 
-  const at = await panelOf(desktop).middleOf('button')
-  await inWindow(host, 'mousemove', '--window', '%1', ...at, 'click', '1')
   const fills = () =>
     desktop.run('Boolean(document.fullscreenElement) && innerWidth === screen.width && document.hasFocus()')
-  await until('the whole screen', fills)
+  async function fill() {
+    const at = await panelOf(desktop).middleOf('button')
+    await inWindow(host, 'mousemove', '--window', '%1', ...at, 'click', '1')
+    await until('the whole screen', fills, 10_000)
+  }
   // The engine gives the page all keys a moment after that. An Escape from before still ends it.
   await until('Escape', async () => {
-    if (!(await fills())) return void (await inWindow(host, 'click', '1'))
+    if (!(await fills())) return void (await fill().catch(() => {}))
     await person('key', 'Escape', 'b')
-    const heard = 'Escape pressed, Escape let go, b pressed, b let go'
-    return (await desktop.run(`document.querySelector('[role=status]').innerText.endsWith('${heard}')`)) && fills()
+    return (await heardLast('Escape pressed, Escape let go, b pressed, b let go')) && fills()
   })
 
   await desktop.run(`document.querySelector('a').click()`)

@@ -1,16 +1,15 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { until } from './support/app.ts'
+import { person } from './support/person.ts'
 import { startWorld } from './support/world-app.ts'
 
-const person = (...does: string[]) => execFileSync('xdotool', does, { stdio: 'pipe' }).toString().trim()
 const inFront = (...asked: string[]) => person('getactivewindow', ...asked)
-const isNotePadInFront = () => {
+const isNotePadInFront = async () => {
   try {
-    return inFront('getwindowname') === 'Note pad'
+    return (await inFront('getwindowname')) === 'Note pad'
   } catch {
     return false // Another window comes or goes at this moment.
   }
@@ -32,8 +31,8 @@ test('a launcher starts the app with its own window in front, as it was left, wh
   await until('the app’s window', isNotePadInFront)
   // By this, panels show it under its own launcher.
   const windowClass = /^StartupWMClass=(.*)$/m.exec(entry)?.[1]
-  assert.equal(person('search', '--class', `^${windowClass}$`), inFront())
-  inFront('windowsize', '700', '500')
+  assert.equal(await person('search', '--class', `^${windowClass}$`), await inFront())
+  await inFront('windowsize', '700', '500')
   const sizes = join(home.folder, 'Marlzelk/app-windows.json')
   await until('its new size', () => existsSync(sizes) && readFileSync(sizes, 'utf8').includes('700'))
 
@@ -58,12 +57,12 @@ test('a launcher starts the app with its own window in front, as it was left, wh
   launch([link])
   await pages.showing('Your team is at home')
   await until('the app’s window in front', isNotePadInFront)
-  assert.match(inFront('getwindowgeometry'), /700x500/)
+  assert.match(await inFront('getwindowgeometry'), /700x500/)
   await launch([link]).ended
   assert.equal((await pages.targets()).filter(({ url }) => url.includes('/local-app')).length, 1)
 
   // Only one workspace is open at a time, and another one's page knows none of the first one's apps.
-  person('key', 'alt+F4')
+  await person('key', 'alt+F4')
   await (await pages.showing('Your team is at home')).run(`fwb.workspaces.local.create('Work')`)
   const work = await pages.showing('Work')
   assert.deepEqual(await work.run('fwb.appInstall.cleanup([])'), [])
