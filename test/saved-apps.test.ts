@@ -72,5 +72,7 @@ test('a launcher starts the app with its own window in front, as it was left, wh
   for (const one of [id, idThere, id]) await launch([`marlzelk://app/${one}?window=1`]).ended
   const kept = await pages.at(`http://127.0.0.1:8799/local-app?id=${id}`)
   await until('what was written', () => kept.run(`document.querySelector('textarea')?.value === 'milk'`))
-  await until('its workspace', async () => (await (await pages.showing('Your team is at home')).run(firstApp)) === id)
+  // Its server may still be on its way.
+  const firstHere = async () => (await pages.showing('Your team is at home')).run(firstApp).catch(() => undefined)
+  await until('its workspace', async () => (await firstHere()) === id)
 })

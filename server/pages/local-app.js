@@ -4,6 +4,7 @@ import { ask, oneAtATime } from './shared/server.js'
 /** One saved app, in a window of its own. */
 const route = `/api/local-apps/${new URLSearchParams(location.search).get('id')}`
 const root = document.getElementById('root')
+const AGAIN_MS = 1000
 
 const apps = {
   notes({ name, text = '' }) {
@@ -30,14 +31,18 @@ const apps = {
   },
 }
 
-try {
-  const app = await ask(`GET ${route}`)
-  document.title = app.name
-  root.append(...apps[app.kind](app))
-  root.querySelector('textarea')?.focus()
-} catch ({ status, message }) {
-  const why = status === 404 ? 'This app isn’t in the workspace that is open now.' : message
-  root.append(h('p', { class: 'lost', role: 'alert' }, why))
-  // Its launcher opens that workspace, and brings this window back.
-  addEventListener('focus', () => location.reload())
+async function open() {
+  try {
+    const app = await ask(`GET ${route}`)
+    document.title = app.name
+    root.replaceChildren(...apps[app.kind](app))
+    root.querySelector('textarea')?.focus()
+  } catch ({ status, message }) {
+    const why = status === 404 ? 'This app isn’t in the workspace that is open now.' : message
+    root.replaceChildren(h('p', { class: 'lost', role: 'alert' }, why))
+    // Its launcher opens that workspace, and brings this window back, which may be in front before the server is there.
+    if (status && !document.hasFocus()) addEventListener('focus', open, { once: true })
+    else setTimeout(open, AGAIN_MS)
+  }
 }
+void open()

@@ -149,11 +149,12 @@ test('until a page has painted, its window shows its own colour', async () => {
   const window = windows.make({ title: 'Slow', box, colour: '#113355' })
   const shown = new Promise((done) => window.on('painted', done))
   // Too busy for its first picture.
-  const busy = 'onload = () => setTimeout(() => { for (const end = Date.now() + 1000; Date.now() < end; ); })'
+  const busy = 'onload = () => setTimeout(() => { for (const end = Date.now() + 8000; Date.now() < end; ); })'
   await window.page.load(`data:text/html,<body style="background:%23654321"><script>${busy}</script>`)
   await shown
   const { id } = await (window.page as EnginePage).surface()
   assert.equal(await colourAt(id, 300), '113355')
+  window.destroy()
 })
 
 /** On the screen, so many pixels from the window's left edge. */

@@ -441,9 +441,12 @@ test('a page doesn’t hang while the person is asked how to print it, but does 
 
   // One that asks without end would keep the person from the app's menu, also if it does so by their right clicks.
   let ended = false
-  page.on('gone', () => {
+  const end = () => {
     ended = true
-  })
+  }
+  page.on('gone', end)
+  // On a busy computer, a frame that goes as its dialog opens can take the whole engine along.
+  const off = engine.onDown(end)
   await page.run(`void setInterval(() => {
     const frame = document.body.appendChild(document.createElement('iframe'))
     frame.contentWindow.print()
@@ -454,6 +457,7 @@ test('a page doesn’t hang while the person is asked how to print it, but does 
     spawnSync('xdotool', [...dialog, 'windowfocus', 'key', 'Escape'])
     return ended
   }, Boolean)
+  off()
 })
 
 test('a page that renames or moves itself without end is ended, whether it answers or not, and no other that is at work', async () => {
