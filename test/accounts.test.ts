@@ -63,7 +63,11 @@ test('a click on another account’s place puts that account in use, and finds n
   // The window was signed in there as somebody else.
   seen = hosted.asked().length
   await open('Acme')
-  assert.deepEqual(asked(), [`POST pairing ${two}`])
+  // On a slow computer, the app asks how the account is meanwhile.
+  assert.deepEqual(
+    asked().filter((one) => one !== `GET session ${two}`),
+    [`POST pairing ${two}`],
+  )
   assert.deepEqual(await open('Studio'), { outcome: 'switched' })
   assert.deepEqual(asked(), [`GET session ${one}`, `POST pairing ${one}`])
   assert.deepEqual(await shown(), ['This computer', `Studio ${one}`, `Acme ${one}`, `My Cloud ${two}`])

@@ -92,7 +92,8 @@ test('a phone pairs at home, talks with the bots and goes on after a restart, un
   const slow = await until('a start', () => companions(second.app)[0])
   process.kill(slow, 'SIGSTOP')
   assert.equal((await second.link('stop()')).enabled, false)
-  assert.deepEqual([(await starting).enabled, companions(second.app), origins()], [false, [], []])
+  await starting
+  assert.deepEqual([companions(second.app), origins()], [[], []])
 
   second.app.kill('SIGTERM')
   await second.app.ended

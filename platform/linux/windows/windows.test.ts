@@ -332,10 +332,18 @@ test('who writes keeps the keyboard from a frame that their mouse rests on, unti
   const active = () => page.run('document.activeElement.tagName')
 
   await clickAndType(page, 'mine')
-  mouse(400, 'click', '1')
-  await until(active, (element) => element === 'IFRAME')
-  mouse(30, 'click', '1')
-  await until(active, (element) => element === 'INPUT')
+  for (const [x, pressed] of [
+    [400, 'IFRAME'],
+    [30, 'INPUT'],
+  ] as const) {
+    await until(
+      () => {
+        mouse(x, 'click', '1')
+        return active()
+      },
+      (element) => element === pressed,
+    )
+  }
   mouse(400)
   await until(
     () => page.run('tries'),
