@@ -96,16 +96,8 @@ test('a bot’s browser lives beside the chat: the person sees it, takes it over
     'its size',
     async () => (await see('[innerWidth, innerHeight].join()')) === `${width},${Math.round(height)}`,
   )
-  await inWindow(
-    'Marlzelk',
-    'mousemove',
-    '--window',
-    '%1',
-    `${Math.round(x) + 30}`,
-    `${Math.round(y) + 40}`,
-    'click',
-    '1',
-  )
+  const at = [x + 30, y + 40].map(Math.round).map(String)
+  await inWindow('Marlzelk', 'mousemove', '--window', '%1', ...at, 'click', '1')
   await until('the click', async () => (await see('globalThis.pressed')) === '30,40')
   await person('type', 'mine')
   await until('the keys', async () => (await see('field.value')) === 'mine')

@@ -89,11 +89,11 @@ test('a phone pairs at home, talks with the bots and goes on after a restart, un
   assert.deepEqual(left, [devices[1]])
 
   const starting = second.link('start()')
-  const slow = await until('a start', () => companions(second.app)[0])
-  process.kill(slow, 'SIGSTOP')
+  // Caught before it is ready.
+  while (!companions(second.app)[0]) await new Promise((next) => setTimeout(next, 5))
+  process.kill(companions(second.app)[0] as number, 'SIGSTOP')
   assert.equal((await second.link('stop()')).enabled, false)
-  await starting
-  assert.deepEqual([companions(second.app), origins()], [[], []])
+  assert.deepEqual([(await starting).enabled, companions(second.app), origins()], [false, [], []])
 
   second.app.kill('SIGTERM')
   await second.app.ended

@@ -31,7 +31,7 @@ const apps = {
   },
 }
 
-async function open() {
+async function show() {
   try {
     const app = await ask(`GET ${route}`)
     document.title = app.name
@@ -39,10 +39,11 @@ async function open() {
     root.querySelector('textarea')?.focus()
   } catch ({ status, message }) {
     const why = status === 404 ? 'This app isn’t in the workspace that is open now.' : message
-    root.replaceChildren(h('p', { class: 'lost', role: 'alert' }, why))
+    // Said once, however often it is tried.
+    if (root.textContent !== why) root.replaceChildren(h('p', { class: 'lost', role: 'alert' }, why))
     // Its launcher opens that workspace, and brings this window back, which may be in front before the server is there.
-    if (status && !document.hasFocus()) addEventListener('focus', open, { once: true })
-    else setTimeout(open, AGAIN_MS)
+    if (status && !document.hasFocus()) addEventListener('focus', show, { once: true })
+    else setTimeout(show, AGAIN_MS)
   }
 }
-void open()
+void show()

@@ -204,6 +204,13 @@ test('a Cloud that a full disk kept off the list and out of the notes leaves the
   isHere('a')
   await launch().onlyFor('b')
   assert.equal((await cookies()).includes('mine.clouds.test'), false)
+
+  const leaving = await computer(t)
+  Object.assign(leaving.facts, { saved: { ...all, environments: [] }, mine: 'https://mine.clouds.test' })
+  const { note, takeAway } = leaving.launch()
+  note(change('leaves'))
+  await takeAway(change('leaves'))
+  assert.equal((await leaving.cookies()).includes('mine.clouds.test'), false)
 })
 
 test('kept places that can’t be read are kept beside the new ones', async (t) => {

@@ -85,8 +85,9 @@ export function createHandOver(needs: Needs) {
   function isHere(account: string, cloud: string | undefined) {
     const kept = stash.of(account)
     save(withPlacesBack(places.current(), kept.places))
-    unnoted.set(account, withPlaces(unnoted.get(account) ?? [], signedInAt(cloud)))
-    const inWindow = withPlaces(kept.inWindow ?? [], unnoted.get(account) ?? [])
+    const seen = withPlaces(unnoted.get(account) ?? [], signedInAt(cloud))
+    unnoted.set(account, seen)
+    const inWindow = withPlaces(kept.inWindow ?? [], seen)
     const next = { ...NOTHING_KEPT, inWindow }
     tryNote(() => {
       if (JSON.stringify(next) !== JSON.stringify(kept)) stash.put(account, next)
@@ -108,17 +109,18 @@ export function createHandOver(needs: Needs) {
     placeWindow: needs.placeWindow,
     tell: needs.tell,
     note({ from, fate }) {
-      noted = { places: accountPlaces(places.current(), mine()), rows: circles() }
+      const inWindow = signedInAt(mine())
+      noted = { places: accountPlaces(places.current(), mine()), rows: circles(), inWindow }
       if (!from) return
       try {
-        stash.put(from, { ...noted, inWindow: withPlaces(stash.of(from).inWindow ?? [], noted.places) })
+        stash.put(from, { ...noted, inWindow: withPlaces(stash.of(from).inWindow ?? [], inWindow) })
       } catch (error) {
         // Whoever signs out needs nothing kept.
         if (fate !== 'leaves') throw error
         log(`accounts: places not noted (${reasonOf(error)})`)
       }
     },
-    takeAway: ({ overtaken }) => empty(inWindow(), noted.places, overtaken),
+    takeAway: ({ overtaken }) => empty(inWindow(), noted.inWindow ?? [], overtaken),
     // Until the next sign-in is read, My Cloud is still that of the account before.
     bringBack: (next) => isHere(accountOf(next), undefined),
     async forget(account) {

@@ -12,7 +12,7 @@ export function answerRows(hub: Pick<Hub, 'answer'>, rows: readonly Row[]) {
   for (const { channel, guard, answer } of rows) hub.answer(channel, guard(channel, answer))
 }
 
-/** Answers what pages ask of an area, each question by its end. The first one loads the area. */
+/** Answers what pages ask of an area, on channels such as `name:state`. The first question loads the area. */
 export function answerArea<Area>(
   hub: Pick<Hub, 'answer'>,
   {
@@ -21,7 +21,6 @@ export function answerArea<Area>(
     open,
     answers,
   }: {
-    /** How all of its channels begin. */
     readonly name: string
     readonly guard: Guard
     readonly open: () => Promise<Area>
