@@ -252,8 +252,11 @@ test('a place that stopped for a move runs nothing, also after a restart, until 
   assert.deepEqual(due(), atWork)
 
   await ask('POST /api/move/freeze', freeze)
+  const [pad] = (await ask('GET /api/local-apps')).body.apps
+  await ask(`PATCH /api/local-apps/${pad.id}`, { text: 'milk' })
   assert.equal((await ask('POST /api/move/forget')).status, 200)
   assert.deepEqual((await ask('GET /api/bots')).body.bots, [])
+  assert.equal((await ask(`GET /api/local-apps/${pad.id}`)).body.text, 'milk', 'it is nowhere else')
   await ask('DELETE /api/move/freeze')
   assert.equal((await ask('GET /api/bots')).body.bots.length, 1, 'somebody is there again')
 })

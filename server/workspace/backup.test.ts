@@ -63,6 +63,7 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   sent.close()
   const own = openWorkspace(here)
   own.secrets.put({ id: 'key', value: 'secret' })
+  own.savedApps.put({ id: 'pad', kind: 'notes', name: 'Note pad', text: 'milk' })
   own.bots.add({ id: bot, threadId, name: 'Ada', approvalMode: 'ask', cwd: '/home/ana/site' })
   own.store.records('link-guest').put({ id: 'friend' })
   own.close()
@@ -143,8 +144,9 @@ test('a backup that somebody changed gets no key, writes nowhere else, and keeps
   clearing.mock.restore()
   syncBuiltinESMExports()
   finishRestore(here.dataDir)
-  const { bots, chats, secrets, store, close } = openWorkspace(here)
+  const { bots, chats, savedApps, secrets, store, close } = openWorkspace(here)
   t.after(close)
+  assert.equal(savedApps.get('pad')?.text, 'milk', 'no move took it along')
   // Whatever it was allowed there, it may do here what it might before, in the folder that it had.
   const { approvalMode, alwaysAllow, cwd } = Object(bots.get(bot))
   assert.deepEqual([approvalMode, alwaysAllow, cwd], ['ask', undefined, '/home/ana/site'])

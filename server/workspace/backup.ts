@@ -33,7 +33,7 @@ import { keepRights, RIGHTS } from './rights.ts'
 import { seal, unseal } from './sealed.ts'
 import { openStore, type Store } from './store.ts'
 import { isUsable } from './usable.ts'
-import { FOLDERS, KEPT_KINDS, STORE_FILE } from './workspace.ts'
+import { FOLDERS, KEPT_KINDS, STORE_FILE, UNMOVED_KINDS } from './workspace.ts'
 
 /** All that a restore replaces. */
 const PARTS = [STORE_FILE, `${STORE_FILE}-wal`, `${STORE_FILE}-shm`, BOTS_FILE, ...FOLDERS]
@@ -219,7 +219,8 @@ export function finishRestore(dataDir: string): boolean {
   // Each moves once: what is there no more is in place already.
   const opened = join(dataDir, 'backups', `${id}.opened`)
   const store = join(opened, STORE_FILE)
-  if (existsSync(store)) takeKeys(store, { from: join(aside, STORE_FILE) })
+  const kept = isHomecoming ? [...KEPT_KINDS, ...UNMOVED_KINDS] : KEPT_KINDS
+  if (existsSync(store)) takeAlong(kept, { from: join(aside, STORE_FILE), to: store })
   for (const name of PARTS) {
     if (!existsSync(join(opened, name))) continue
     rmSync(join(dataDir, name), { recursive: true, force: true })
@@ -373,13 +374,13 @@ function* usableLines(lines: Iterable<Entry>) {
   }
 }
 
-function takeKeys(store: string, { from }: { readonly from: string }) {
+function takeAlong(kinds: readonly string[], { from, to }: { readonly from: string; readonly to: string }) {
   // A damaged disk keeps no server from starting: opened so, both are mended.
   const open = (file: string) => openStore(file, { diskFull: () => false, wasThere: true })
-  const [next, own] = [open(store), open(from)]
+  const [next, own] = [open(to), open(from)]
   try {
     next.atOnce(() => {
-      for (const kind of KEPT_KINDS) for (const kept of own.records(kind).all()) next.records(kind).put(kept)
+      for (const kind of kinds) for (const kept of own.records(kind).all()) next.records(kind).put(kept)
       keepRights(own, next)
     })
   } finally {

@@ -20,6 +20,8 @@ export const OWN_KINDS = [
 ]
 /** Whatever happens to the bots, a place keeps these and every key. */
 export const KEPT_KINDS = [...OWN_KINDS, 'login', 'secret', '1password', 'connection']
+/** No move takes these along: what the person wrote in them is nowhere else. */
+export const UNMOVED_KINDS = ['saved-app']
 
 interface Skill {
   /** The name by which the bot knows it. */
@@ -126,9 +128,9 @@ export function openWorkspace({ dataDir, ...needs }: WorkspaceNeeds) {
       hearers.add(hear)
       return () => void hearers.delete(hear)
     },
-    /** All but the keys goes. */
+    /** All that moved goes, except for the keys. */
     forget() {
-      store.keepOnly(KEPT_KINDS)
+      store.keepOnly([...KEPT_KINDS, ...UNMOVED_KINDS])
       for (const name of [...FOLDERS, BOTS_FILE]) rmSync(join(dataDir, name), { recursive: true, force: true })
     },
     close: store.close,
