@@ -1,4 +1,5 @@
 import { reasonOf } from '../../ground/steps.ts'
+import { refuseWithoutFiles } from './failure.ts'
 import type { OneHomeJournal } from './journal.ts'
 import type { Move } from './move.ts'
 import { copyWait } from './pauses.ts'
@@ -15,7 +16,7 @@ export async function copy(move: Move, journal: OneHomeJournal): Promise<boolean
   if (await move.isQueued()) return false
   try {
     await turnTheirLines(move, 'returning')
-    await needs.send.move({})
+    refuseWithoutFiles(await needs.send.move({}))
   } catch (error) {
     if (Object(error).code !== 'outdated') return move.failed(error)
     await move.endTurn()

@@ -1,5 +1,6 @@
 import { waitOfLimit } from '../../cloud/cloud-account/code-allowance.ts'
 import { unanswered } from '../../cloud/sessions/unanswered.ts'
+import type { SendOutcome } from '../cloud-send/outcome.ts'
 
 /** In which a try of the move can fail. */
 export const FAILURE_PHASES = ['copy', 'freeze', 'final', 'check', 'switch'] as const
@@ -51,6 +52,12 @@ export class MoveError extends Error {
     this.code = code
     Object.assign(this, facts)
   }
+}
+
+/** Where none of their files could go, most often for want of room, the bots stay with them, and the person reads why. */
+export function refuseWithoutFiles({ result }: SendOutcome) {
+  const why = result.failed.find(({ key }) => key === 'files')
+  if (why) throw new MoveError(why.error, { code: 'incomplete', gapKey: why.key, gaps: 'all files' })
 }
 
 export function failureCode(error: unknown, phase: FailurePhase): FailureCode {

@@ -2,7 +2,7 @@ import type { MoveCheck } from '../cloud-send/check/check.ts'
 import { MANIFEST_WITHOUT_FILES, type MoveManifest, readManifest } from '../cloud-send/check/manifest.ts'
 import { itemKey } from '../cloud-send/kinds.ts'
 import { arrivedCounts } from './arrived.ts'
-import { MoveError } from './failure.ts'
+import { MoveError, refuseWithoutFiles } from './failure.ts'
 import type { OneHomeJournal } from './journal.ts'
 import { notCarried } from './line.ts'
 import { gapKey, gapSummary, gapsForLog } from './missing.ts'
@@ -19,7 +19,7 @@ export async function final(move: Move): Promise<boolean> {
   void needs.lease?.take().catch(() => {})
   try {
     await turnTheirLines(move, 'returning')
-    await needs.send.move({ final: true })
+    refuseWithoutFiles(await needs.send.move({ final: true }))
   } catch (error) {
     return move.failed(error)
   }
@@ -55,7 +55,7 @@ async function sendUntilWhole(move: Move, before: OneHomeJournal): Promise<NotCa
     if (!report.ok) log(`one home: the check found ${gapsForLog(report)} missing`)
     first ??= gapKey(report)
     if (passes >= PASSES_MAX) return report.ok ? unseen : goOnWithout(move, { report, before, first })
-    await needs.send.move({ final: true })
+    refuseWithoutFiles(await needs.send.move({ final: true }))
     passes += 1
     journal.change({ passes })
   }

@@ -178,6 +178,21 @@ test('what never arrives holds the move back only until a second try ends the sa
   assert.deepEqual(did(), [])
 })
 
+test('without room for their files the bots stay, and this computer never stops for it', async () => {
+  const { start, did, journal, ends, clock } = madeUpMove({ phase: 'copy' })
+  const error = 'My Cloud does not have enough space.'
+  const whole = ends.result
+  ends.result = { ...whole, failed: [{ key: 'files', kind: 'files', label: 'Files', error }] }
+  const home = start()
+  await home.kick()
+  assert.deepEqual(home.view(), { phase: 'copy', failing: { error, items: [{ label: 'Files', error }] } })
+  await clock.pass(3 * HOUR)
+  assert.deepEqual([...new Set(did())], ['copy pass'])
+  ends.result = whole
+  await home.retry()
+  assert.equal(journal()?.phase, 'done')
+})
+
 test('a Cloud that lost all bots, or misses something that has no name, never becomes their home', async () => {
   const emptied = madeUpMove({ phase: 'check' })
   emptied.ends.there = { items: [] }
