@@ -41,6 +41,7 @@ const WHOLE: MoveCheck = {
   },
   chats: [],
   attachments: [],
+  tooBig: [],
   secrets: { equal: [], differs: [], missing: [] },
   names: {},
   owners: {},

@@ -27,6 +27,7 @@ type Given = Pick<
   | 't'
   | 'team'
   | 'remembered'
+  | 'isBrief'
 >
 
 /** One pass over a plan: what its carriers are given, and how each thing that goes is recorded. */

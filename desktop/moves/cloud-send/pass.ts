@@ -48,6 +48,8 @@ export interface Pass {
   /** The bots' files go, too. Without them, a pass only tops up what is there. */
   readonly files: boolean
   readonly team?: TeamMove
+  /** One of many in a minute: what couldn't go before isn't tried again. */
+  readonly isBrief?: true
   /** What bots remember that the target has taken, by its hash: in one pass after the other, years of it would go anew. */
   readonly remembered?: Map<string, string>
   /** Names this side beside a thing of the same name there. */

@@ -75,7 +75,7 @@ export const MAPS: { readonly [Name in keyof RecordMaps]: MapForm<RecordMaps[Nam
   archived: { isKey: botKey, read: onlyTrue },
   handedEvents: { isKey: isAutomationKey, read: onlyTrue },
   shortChats: { isKey: thread, read: onlyTrue },
-  missingAttachments: { isKey: anyKey, read: onlyTrue },
+  missingAttachments: { isKey: anyKey, read: cleaner(v.union([v.literal(true), v.literal('too big')])) },
 }
 
 const outcome = v.fallback(

@@ -52,8 +52,8 @@ export interface RecordMaps {
   handedEvents: true
   /** Conversations that the last check found short or missing: the next pass reads them from their first row. */
   shortChats: true
-  /** Attachments that the last check found missing. */
-  missingAttachments: true
+  /** Attachments that the last check found missing. One that is too big for the Cloud isn't sent again. */
+  missingAttachments: true | 'too big'
 }
 
 /** What is kept of one Cloud as one value. */

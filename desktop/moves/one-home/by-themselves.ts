@@ -92,6 +92,6 @@ async function lookAtBoth(move: Move, cloud: OneHomeCloud): Promise<Stays | unde
   if (own && status === 404) return { reason: 'My Cloud keeps no lease yet; it updates by itself', wait: HOUR }
 
   const report = await needs.send.check({ stopped: () => move.closed })
-  if (report.ok || holdsAll(report)) return undefined
+  if (holdsAll(report)) return undefined
   return { reason: `this computer's copy holds what My Cloud lacks: ${gapsForLog(report)}`, wait: BLOCKED_MS }
 }

@@ -85,8 +85,13 @@ function inBrackets(ids: readonly string[]): string {
 const CREDENTIALS = ['login', 'secret', '1password']
 
 /** Whether a Cloud has all that would be replaced here by its backup. */
-export const holdsAll = ({ gaps: { connections: _, items, ...others }, chats, attachments }: Report): boolean =>
+export const holdsAll = ({
+  gaps: { connections: _, items, ...others },
+  chats,
+  attachments,
+  tooBig,
+}: Report & Pick<MoveCheck, 'tooBig'>): boolean =>
   items.every(({ kind }) => CREDENTIALS.includes(kind)) &&
   Object.values(others).every((list) => list.length === 0) &&
   chats.every(({ missing }) => missing === 0) &&
-  attachments.length === 0
+  attachments.length + tooBig.length === 0

@@ -130,7 +130,7 @@ export function createRejoin(move: Move, { kick }: { readonly kick: () => unknow
     try {
       await needs.send.mirror({ records: true, memory: true, files: true, settings: true, everything: true })
       const report = await needs.send.check({ stopped: () => move.closed, secrets: false })
-      if (report.ok || holdsAll(report)) return undefined
+      if (holdsAll(report)) return undefined
       return `My Cloud lacks ${gapsForLog(report)} of what it holds`
     } catch (error) {
       return sentence(reasonOf(error)) ?? String(error)

@@ -4,6 +4,7 @@ import type { CloudAnswer } from '../../../cloud/sessions/owner-session.ts'
 import { type Clock, realClock } from '../../../ground/clock.ts'
 import { cleaner, lenient } from '../../../ground/forms.ts'
 import { type BotFile, bytesByBot, FILES_ROUTE, fileBot, filesThere, readFiles } from '../bot-file.ts'
+import { attachmentsHere } from '../chat-attachments.ts'
 import type { FileThere } from '../kept-both.ts'
 import { CloudSendError, failureOf, refusal } from '../outcome.ts'
 import type { Pass } from '../pass.ts'
@@ -20,7 +21,6 @@ const LOCAL_LISTING_MS = 600_000
 const NAMES_AT_ONCE = 2_000
 
 const size = whole(0, Number.MAX_SAFE_INTEGER)
-const attachments = cleaner(v.object({ attachments: listOf(v.object({ name: v.string(), size }), 1_000_000) }))
 const missing = cleaner(v.object({ missing: listOf(v.string(), 1_000_000) }))
 const uploaded = cleaner(v.object({ received: lenient(size), conflict: lenient(v.literal(true)) }))
 
@@ -138,9 +138,7 @@ async function readPart(source: Pass['source'], { path, size }: BotFile, offset:
 
 /** How much room the attachments will need that the conversations still have to bring. */
 async function attachmentBytes(pass: Pass): Promise<number> {
-  const route = pass.scoped('/api/cloud-send/chats?attachments=1')
-  const here = attachments(await pass.source.json(route, { timeoutMs: LOCAL_LISTING_MS }))?.attachments ?? []
-  const sizes = new Map(here.map(({ name, size }) => [name, size]))
+  const sizes = await attachmentsHere(pass)
   const names = [...sizes.keys()]
   let bytes = 0
   for (let at = 0; at < names.length; at += NAMES_AT_ONCE) {

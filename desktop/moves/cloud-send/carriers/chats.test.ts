@@ -177,6 +177,14 @@ test('an attachment that finds no room keeps no chat from going, and follows onc
   assert.equal(chats?.messages, 2)
   const arrived = () => names.map((name) => `attachments/${name}` in contentOf(to.dataDir).files)
   assert.deepEqual(arrived(), [false, false, true])
+  const uploads = () => to.asked().filter(({ url }) => url.includes('/chats/attachment/')).length
+  const before = uploads()
+  assert.deepEqual(
+    (await go()).failed.map(({ key }) => key),
+    [`attachment:${names[1]}`],
+    'the person still reads of it',
+  )
+  assert.equal(uploads(), before, 'it is never sent in vain again')
   for (const name of names) record.put('missingAttachments', name, true)
   assert.deepEqual((await go()).failed, [])
   assert.deepEqual(arrived(), [true, true, true])

@@ -29,10 +29,11 @@ export const readChatPage = cleaner(
 
 /** Takes the conversations across, row by row: each goes on after the newest row that the Cloud took. */
 export async function sendChats(pass: Pass) {
-  const { source, record, move, team } = pass
+  const { source, record, move, team, isBrief } = pass
   const { ready, busy, dataDir, owner } = await waitingChats(pass)
   const taken: NonNullable<typeof pass.result.chats> = { conversations: 0, messages: 0, left: busy }
   pass.result.chats = taken
+  const missed = move && !isBrief ? [...record.all('missingAttachments').keys()] : []
   const batch = createChatBatch(pass, { about: { dataDir, ...(team && owner && { owner }) }, taken })
 
   if (ready.length) pass.progress(0, ready.length)
@@ -42,7 +43,7 @@ export async function sendChats(pass: Pass) {
     pass.progress(at + 1, ready.length)
   }
   await batch.flush()
-  if (move) await sendAttachments(pass, [...record.all('missingAttachments').keys()])
+  await sendAttachments(pass, missed)
 
   async function readOut({ threadId, bot, room, isEmpty }: ChatHead) {
     // A check missed rows of it: from all of them, the Cloud takes what it lacks.

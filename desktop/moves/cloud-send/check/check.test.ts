@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { Wish } from '../../../../server/control.ts'
@@ -82,6 +82,30 @@ test('a check passes what arrived, and names each thing that didn’t with whose
   await send.send({ reason: 'move' })
   const { gaps: written } = await send.check()
   assert.deepEqual(written.files, [], 'a log that a program goes on writing to counts as it was a moment ago')
+})
+
+test('an attachment that is gone here, or that the Cloud never takes, keeps no move from ending', async (t) => {
+  const { send, here, from, to, clock } = await moved(t)
+  const attach = async () => {
+    const { body } = await here.upload('/api/attachments', Buffer.from('a picture'), 'image/png')
+    return (body as { path: string }).path.replace('attachments/', '')
+  }
+  const [gone, big, late] = [await attach(), await attach(), await attach()]
+  await here.call('POST', '/api/bots/scout/messages', { text: 'Look', attachments: [gone, big, late] })
+  await clock.pass(5_000)
+  rmSync(join(from.dataDir, 'attachments', gone))
+  const at = 'POST /api/cloud-send/chats/attachment/'
+  const wishes = [
+    { at: `${at}${big}`, answer: { status: 413 } },
+    { at: `${at}${late}`, times: 1, answer: { status: 507 } },
+  ]
+  to.wish({ wishes } as Parameters<typeof to.wish>[0])
+  await send.send({ reason: 'move' })
+  const first = await send.check()
+  assert.deepEqual([first.ok, first.attachments, first.tooBig], [false, [late], [big]])
+  await send.send({ reason: 'move' })
+  const { ok, tooBig } = await send.check()
+  assert.deepEqual([ok, tooBig], [true, [big]])
 })
 
 test('rows that a Cloud lost are found by their ids, also in the middle, and go again with the next pass', async (t) => {

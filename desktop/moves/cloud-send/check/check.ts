@@ -2,6 +2,7 @@ import * as v from 'valibot'
 import { listOf } from '../../../cloud/clouds/forms.ts'
 import { cleaner } from '../../../ground/forms.ts'
 import { type BotFile, bytesByBot, FILES_ROUTE, fileBot, filesThere, readFiles } from '../bot-file.ts'
+import { attachmentsHere } from '../chat-attachments.ts'
 import { unusable } from '../outcome.ts'
 import type { Pass } from '../pass.ts'
 import { answered, createPatience, type PatienceNeeds } from '../patience.ts'
@@ -35,6 +36,8 @@ export interface MoveCheck {
   readonly gaps: MoveGaps
   readonly chats: readonly ChatVerdict[]
   readonly attachments: readonly string[]
+  /** Attachments that the Cloud never takes, which keep nothing else from moving. */
+  readonly tooBig: readonly string[]
   readonly secrets: SecretsThere
   /** Bots by id and rooms by `room:<id>`, to say what stayed behind. */
   readonly names: Readonly<Record<string, string>>
@@ -96,19 +99,21 @@ export async function checkMove(needs: Needs): Promise<MoveCheck> {
   const written = await writtenAllTheTime(found.gaps.files, { here: here.files ?? [], there: files })
   const gaps = { ...found.gaps, files: found.gaps.files.filter((path) => !written.has(path)) }
   const chats = await chatsThere(found.conversations, there)
-  const attachments = await attachmentsThere(here.attachments)
+  const lacking = await attachmentsThere(here.attachments)
+  const isTooBig = (name: string) => record.get('missingAttachments', name) === 'too big'
+  const attachments = lacking.filter((name) => !isTooBig(name))
   show({ step: 'credentials', done: 0, total: 0 })
   const secrets = withSecrets
     ? await patience.run(() => checkSecrets({ source, session, skip: new Set([...removed, ...skip]) }), greeted)
     : NO_SECRETS
 
   const lackingRows = chats.filter(({ missing }) => missing > 0).map(({ threadId }) => threadId)
-  remember(here, new Set([...gaps.conversations, ...lackingRows]), new Set(attachments))
+  remember(here, new Set([...gaps.conversations, ...lackingRows]), new Set(lacking))
   const ok =
     Object.values(gaps).every((gap) => gap.length === 0) &&
     chats.every(isWhole) &&
     attachments.length + secrets.differs.length + secrets.missing.length === 0
-  const said = { gaps, chats, attachments, secrets }
+  const said = { gaps, chats, attachments, tooBig: lacking.filter(isTooBig), secrets }
   return { ok, ...said, ...(ok ? { names: {}, owners: {} } : about(here, said)) }
 
   async function botFiles(here: MoveManifest, bots: ReadonlySet<string>) {
@@ -193,7 +198,9 @@ export async function checkMove(needs: Needs): Promise<MoveCheck> {
       lacking.push(...asked.filter((name) => missing.has(name)))
       show({ done: Math.min(at + NAMES_AT_ONCE, names.length) })
     }
-    return lacking
+    if (!lacking.length) return lacking
+    const here = await attachmentsHere({ source, scoped })
+    return lacking.filter((name) => here.has(name))
   }
 
   /** What is short now goes again with the next pass, whatever went before. */

@@ -253,11 +253,12 @@ export function createMirror({ source, passes, carriers, t, origin, open, record
     const { records = false, memory = false, files = false, everything = false, computer = null } = options
     const { isApart = () => false } = options
     const result = emptyResult(true)
-    const about = { source, session, carriers, result, t, computer, files, move: true, ownMove: true, final: false }
+    const isPlain = !records && !memory && !files
+    const how = { move: true, ownMove: true, final: false, ...(isPlain && { isBrief: true as const }) }
+    const about = { source, session, carriers, result, t, computer, files, ...how }
     const begin = (here: SendSummary['items'], there: SendSummary, rows: readonly PlanRow[] = []) =>
       createPass({ ...about, remembered, record: record(to), here: { items: here }, there, rows, progress() {} })
 
-    const isPlain = !records && !memory && !files
     const known = isPlain && last?.origin === to ? last.there : undefined
     const sides = known ? { here: { items: new Map() }, there: known } : await compared()
     const { pass, step } = begin(sides.here.items, sides.there)

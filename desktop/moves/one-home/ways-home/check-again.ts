@@ -24,7 +24,7 @@ export async function checkAgain(move: Move): Promise<Stop | undefined> {
   const here = await whatIsHere(move)
   const begun = clock.now()
   const report = await needs.send.check({ stopped: () => move.closed, secrets: false })
-  if (report.ok || holdsAll(report)) {
+  if (holdsAll(report)) {
     markFrom(move, here)
     return sinceInput(move) < clock.now() - begun ? { soon: QUIET_MS } : undefined
   }
