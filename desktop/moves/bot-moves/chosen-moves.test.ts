@@ -133,7 +133,15 @@ test('a bot that came from My Cloud goes back onto its line, which is let go of 
   await ask(there, 'POST /api/bots', { ...atlas, soul: 'I was Atlas.' })
   for (const state of ['moving', 'moved']) await ask(there, 'POST /api/bot-moves/atlas', { v: 1, state, team: laptop })
 
-  const chosen = await two.start()
+  // This computer's server is silent as the switch begins.
+  let isSilent = true
+  const chosen = await two.start({
+    async installation() {
+      const isKnown = !isSilent || moves()[0]?.phase !== 'switch'
+      if (!isKnown) isSilent = false
+      return isKnown ? 'laptop' : null
+    },
+  })
   to.wish({ wishes: [{ at: 'POST /api/bot-moves/atlas', times: 1, answer: { status: 503 } }] })
   chosen.start([atlas, juno])
   await clock.pass(1)

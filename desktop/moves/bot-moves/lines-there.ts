@@ -3,6 +3,7 @@ import type { CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-sessi
 import { cleaner, lenient } from '../../ground/forms.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import { noAnswerHere } from '../cloud-send/source.ts'
 import { botsOf, choiceIn, type Notes } from './chosen-record.ts'
 import type { BotMove } from './move-record.ts'
 import { refusal } from './refusal.ts'
@@ -73,8 +74,10 @@ export function linesThere(move: BotMove, { notes, session, installation, comput
     /** At the switch. */
     async makeLive() {
       const { returning = [] } = mine()
-      const team = returning.length ? await here() : undefined
-      if (!team) return
+      if (!returning.length) return
+      const team = await here()
+      // Gone on without, the bots would be a line at both ends.
+      if (!team) throw noAnswerHere()
       const cloud = await session()
       const arrive = (id: string) => post(cloud, id, { state: 'arrived', team, on: [] })
       for (const id of returning) {

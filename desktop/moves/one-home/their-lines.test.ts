@@ -21,7 +21,13 @@ test('a bot that came here from My Cloud by itself goes back with all others, an
   await here.call('POST', '/api/routines', { id: 'r1', botId: 'juno', title: 'Look', prompt: 'Look.', every: 60_000 })
   await clock.pass(5_000)
 
-  await two.run(createBlade())
+  // This computer's server is slow to say who it is.
+  let asked = 0
+  const installation = async () => {
+    asked += 1
+    return asked > 4 ? 'here' : null
+  }
+  await two.run(createBlade(), { needs: { installation } })
   const line = await there.call('GET', '/api/bot-moves/juno')
   const trip = await there.call('GET', '/api/threads/trip/messages')
   const { automations } = Object((await there.call('GET', '/api/cloud-send/manifest')).body)

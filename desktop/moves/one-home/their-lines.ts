@@ -1,5 +1,6 @@
 import type { CloudAnswer } from '../../cloud/sessions/owner-session.ts'
 import { readCloudBots } from '../bot-moves/cloud-bots.ts'
+import { noAnswerHere } from '../cloud-send/source.ts'
 import type { Move } from './move.ts'
 import { computerName } from './this-computer.ts'
 
@@ -9,7 +10,8 @@ import { computerName } from './this-computer.ts'
  */
 export async function turnTheirLines({ needs, journal }: Move, word: 'returning' | 'arrived') {
   const me = await needs.installation()
-  if (me === null) return
+  // Its server will say so soon. Gone on without, bots would be a line at both ends.
+  if (me === null) throw noAnswerHere()
   const session = await needs.session()
   try {
     const id = `computer-${me}`
