@@ -83,12 +83,26 @@ async function thawWaits(move: Move) {
   return move.journal.read()?.thaw === true && !(await move.thaw())
 }
 
-/** A move belongs to the account that it began with. */
+/**
+ * A move belongs to the account that it began with. Once that has left this computer, it keeps bots that are here from no other
+ * Cloud. They may still be somebody else's: none goes to the next account's before the person says so.
+ */
 async function anotherAccount(move: Move, look: Look) {
-  const journal = move.journal.read()
-  if (!isOthers(journal, look)) return false
-  if (aboutPhase(journal.phase).frozen) await move.failed(otherAccount(move))
-  return true
+  const { journal, keep, needs } = move
+  const { ready, moves } = look.said ?? {}
+  const before = journal.read()
+  if (!isOthers(before, look)) return false
+  if (aboutPhase(before.phase).frozen) await move.failed(otherAccount(move))
+  if (!ready || !moves || !needs.isOnlyAccount?.() || !areHere(journal.read())) return true
+  keep.turn(true)
+  journal.drop()
+  return false
+}
+
+/** All of them, with nothing left to do before they work as they did. */
+function areHere(journal: OneHomeJournal | null): boolean {
+  if (journal?.phase === 'back') return !journal.thaw && !journal.switchBack && !journal.behind
+  return isBeforeSwitch(journal) && !journal.thaw
 }
 
 export const otherAccount = ({ t }: Move) => new MoveError(t('native.cloud.otherAccount'), { code: 'other_account' })

@@ -138,6 +138,8 @@ export interface OneHomeNeeds {
   /** At the home that they move to. */
   session(): Promise<OwnerSession>
   readonly lease?: LeaseUser
+  /** Nobody else is signed in on this computer beside the account in use. */
+  readonly isOnlyAccount?: () => boolean
   /** The person is asked which bots go: no first move starts. */
   readonly choosing?: () => Promise<boolean>
   /** The service's word that a Cloud of this account's is gone. */

@@ -451,6 +451,28 @@ test('a Cloud that had ended and goes on after all does nothing that is done her
   }
 })
 
+test('an account that left this computer before its bots moved keeps nobody else’s from moving, and sends them nowhere', async () => {
+  const cloud = { origin: 'https://ben.example', account: 'ben' }
+  for (const phase of ['copy', 'final', 'back', 'done'] as const) {
+    const { start, ends, did, journal, clock } = madeUpMove({ phase, cloud })
+    let isOnlyAccount = false
+    const home = start({ isOnlyAccount: () => isOnlyAccount })
+    await home.kick()
+    assert.equal(journal()?.cloud.account, 'ben', 'it is only not in use')
+    isOnlyAccount = true
+    did()
+    await clock.pass(HOUR)
+    await home.kick()
+    assert.deepEqual(
+      [did(), journal()?.phase, home.keeps()],
+      [[], phase === 'done' ? phase : undefined, phase !== 'done'],
+    )
+    if (phase === 'done') continue
+    await home.keep(false)
+    assert.deepEqual([journal()?.cloud.account, journal()?.phase, ends.frozen], ['ana', 'done', true], phase)
+  }
+})
+
 test('what was switched off on such a Cloud is off here, too, before anything else of it has come', async () => {
   for (const [phase, wasOn, off] of [
     ['home-again', true, [['routine:r1']]],

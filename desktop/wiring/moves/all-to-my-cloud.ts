@@ -101,6 +101,7 @@ export function wireAllToMyCloud(given: Needs) {
       installation,
       signInKnown: account.isRestored,
       cloud,
+      isOnlyAccount: () => !severalAccounts(),
       today: () => Date.now() - (account.client()?.ahead() ?? 0),
       asleep: account.gate.asleep,
       send: {
