@@ -44,6 +44,8 @@ export function createHomeLease({
   let state: HomeState = shared.get('shared') ? 'waiting' : 'off'
   /** The computer for which this one waits, if it isn't My Cloud itself. */
   let other: string | undefined
+  /** While it waits, its bots answer whoever writes to them here. */
+  let isAnswering = false
   let callOff = () => {}
   let stopListening = () => {}
   const { steady = clock.now } = clock
@@ -81,8 +83,9 @@ export function createHomeLease({
     isHeld,
     state: () => state,
     rests: () => isHeld() || state === 'waiting' || sleptOver(),
-    /** For whom this computer waits, as the person knows it. */
-    waitsFor: () => (state === 'waiting' ? (other ?? 'My Cloud') : undefined),
+    answers: () => state === 'waiting' && isAnswering && !isHeld(),
+    /** For whom this computer's answers wait, as the person knows it. */
+    waitsFor: () => (state === 'waiting' && !isAnswering ? (other ?? 'My Cloud') : undefined),
     /** For whoever is about to take it or give it back: the disk may have been full as it ran out. */
     settle() {
       if (hasRunOut()) store.atOnce(() => noteSilence())
@@ -124,8 +127,9 @@ export function createHomeLease({
       if (state === 'running') stopListening = clock.after(GOES_ON_MS, () => lease.turn('waiting'))
     },
     /** What the desktop says of this computer. */
-    turn(next: HomeState, computer?: string) {
+    turn(next: HomeState, { computer, answers = false }: { computer?: string; answers?: boolean } = {}) {
       other = computer
+      isAnswering = answers
       if (next === 'off') shared.remove('shared')
       else if (!shared.get('shared')) shared.put({ id: 'shared' })
       state = next

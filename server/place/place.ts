@@ -291,12 +291,12 @@ function furnish(needs: PlaceNeeds) {
 
   /** The bots work here, unless they rest for another place or for a restart. */
   function work() {
-    const works = isUp && !homeLease.rests() && !updates.isHeld()
+    const mayWork = isUp && !updates.isHeld()
+    const works = mayWork && !homeLease.rests()
     if (works) homeInbox.clear()
-    for (const one of [turns, automations]) {
-      if (works) one.begin()
-      else one.rest()
-    }
+    turns.may(works ? 'everything' : mayWork && homeLease.answers() ? 'answers' : 'nothing')
+    if (works) automations.begin()
+    else automations.rest()
   }
 
   function start({ id, botId, title, prompt }: Automation, run: Run) {

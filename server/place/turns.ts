@@ -21,6 +21,9 @@ interface RunRef {
   readonly id: string
 }
 
+/** What the bots may do: "answers" are for whoever writes to them, and nothing that they do by themselves. */
+type Doing = 'nothing' | 'answers' | 'everything'
+
 /** Known from the question, so that one question has one answer. */
 const answerTo = (id: string) => `${id}-answer`
 /** Long enough to see that the bot is at it. */
@@ -49,18 +52,20 @@ export function createTurns({
 }) {
   const turns = store.records<Turn>('turn')
   const waits = new Map<string, () => void>()
-  let running = false
+  let doing: Doing = 'nothing'
+  const goesOn = ({ run }: Turn) => doing === 'everything' || (doing === 'answers' && !run)
+  const underWay = () => turns.all().filter(goesOn)
   const owes = (threadId: string) => turns.all().some((turn) => turn.threadId === threadId)
-  const isBusy = (threadId: string) => running && owes(threadId)
+  const isBusy = (threadId: string) => underWay().some((turn) => turn.threadId === threadId)
 
   return {
     isBusy,
     /** Whether an answer is still to come, also from a bot that rests. */
     owes,
     /** How many answers are on their way. */
-    underWay: () => (running ? turns.all().length : 0),
+    underWay: () => underWay().length,
     /** Whether a bot is at something that it does by itself. */
-    isRunning: () => running && turns.all().some(({ run }) => run),
+    isRunning: () => underWay().some(({ run }) => run),
     /** Has the bot answer a row, once however often it is asked. A place whose bots rest answers it later. */
     answer({ threadId, to, text, run }: { threadId: string; to: string; text: string; run?: RunRef }) {
       // Two conversations may have a row of the same id.
@@ -73,19 +78,17 @@ export function createTurns({
       const turn = turns.put({ id, threadId, to, until: clock.now() + ms + writingTime(says), says, does, run })
       if (what?.toLowerCase() === 'work')
         chats.write(threadId, { id: `${to}-work`, kind: 'activity', role: 'bot', text: `Works for ${seconds} seconds` })
-      if (running) start(turn)
+      if (goesOn(turn)) start(turn)
     },
     /** Somebody else answers it. */
     forget: (id: string) => turns.remove(id),
-    /** Goes on with what was under way when the server ended. */
-    begin() {
-      if (running) return
-      running = true
-      turns.all().forEach(start)
-    },
-    rest() {
-      running = false
-      for (const callOff of waits.values()) callOff()
+    /** Goes on with what was under way when the server ended, as far as the bots may by now. */
+    may(next: Doing) {
+      const before = new Set(underWay().map(({ id }) => id))
+      doing = next
+      const now = new Map(underWay().map((turn) => [turn.id, turn]))
+      for (const [id, callOff] of waits) if (!now.has(id)) callOff()
+      for (const [id, turn] of now) if (!before.has(id)) start(turn)
     },
   }
 
@@ -96,7 +99,7 @@ export function createTurns({
     else
       void act(turn, turn.does).catch((error) => {
         // Done after the end of this server, it can't be noted any more.
-        if (running) throw error
+        if (doing !== 'nothing') throw error
       })
   }
 
@@ -107,7 +110,7 @@ export function createTurns({
     const next = { ...turn, ...done, does: undefined, until: clock.now() + writingTime(done.says) }
     // Noted so that it isn't done again after an end of this server; on a full disk, it may be.
     store.fits(() => turns.put(next))
-    if (running) follow(next)
+    if (goesOn(next)) follow(next)
   }
 
   /** Writes the answer bit by bit at the end of its time. */

@@ -32,7 +32,7 @@ async function twoSides(t: TestContext) {
     await world.close()
     rmSync(home, { recursive: true, force: true })
   })
-  const facts = { active: 'yes' as Mirrors, online: true, everything: false, computer: 'Laptop' }
+  const facts = { active: 'yes' as Mirrors, online: true, hasCodes: true, everything: false, computer: 'Laptop' }
   const log: string[] = []
   let steps = 0
   const counted = async <Answer>(ask: () => Promise<Answer>) => {
@@ -73,7 +73,10 @@ async function twoSides(t: TestContext) {
         return mine ? { ...mine, verified: true, ended: mine.ended === true } : null
       },
       askService: async () => {},
-      session: async () => session,
+      async session() {
+        if (!facts.hasCodes) throw new Error('Signed in very often just now.')
+        return session
+      },
       lastSession: async () => session,
       beside: () => undefined,
       ended: async () => 'gone',
@@ -253,6 +256,7 @@ test('what the person writes on My Cloud’s page is answered here, and the answ
   facts.active = 'wait'
   await say('late')
   await pass(3 * MINUTE)
+  assert.equal(Object((await here.call('GET', '/api/home-lease/here')).body).answers, false)
   assert.deepEqual([await said(here), await said(there)], [both, [...both, 'late', 'late-answer']])
 })
 
@@ -311,6 +315,35 @@ test('without the lease no bot begins here, and this computer says why', async (
   await pass(MINUTE)
   assert.deepEqual([mode(), await state()], ['off', 'off'])
   assert.ok(log.at(-1)?.includes('keeps no lease yet'))
+})
+
+test('whoever writes to the bots here has their answer within seconds, also while nobody says whose turn it is', async (t) => {
+  const { open, pass, here, there, facts, runs, clock } = await twoSides(t)
+  await here.call('POST', '/api/home-lease/here', { v: 1, state: 'waiting' })
+  const ask = async (id: string) => {
+    await here.call('POST', '/api/bots/scout/messages', { text: 'Hello', sendId: id, threadId: 'trip' })
+    await pass(5 * SECOND)
+    return JSON.stringify((await here.call('GET', '/api/threads/trip/messages')).body).includes(`${id}-answer`)
+  }
+  facts.hasCodes = false
+  const { mode } = await open()
+  assert.equal(await ask('no-code'), true)
+  facts.online = false
+  assert.equal(await ask('no-network'), true)
+  for (const active of ['answers', 'yes'] as const) {
+    facts.active = active
+    await pass(MINUTE)
+    assert.equal(await ask(active), true)
+  }
+  assert.deepEqual([mode(), [...new Set(runs().map(({ at }) => at))]], ['waiting', ['My Cloud']])
+
+  Object.assign(facts, { hasCodes: true, online: true })
+  await there.call('POST', '/api/home-lease', { v: 1, holder: 'attic', computer: 'Attic' })
+  await pass(MINUTE)
+  assert.equal(await ask('attic'), false, 'it has the bots')
+  await pass(2 * MINUTE)
+  assert.deepEqual([mode(), await ask('later')], ['running', true])
+  ranOnce(runs(), clock.now())
 })
 
 test('this computer’s server is told to wait until it has taken it, also after an answer that got lost', async (t) => {

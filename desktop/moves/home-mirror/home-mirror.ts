@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import type { OwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { wait } from '../../ground/clock.ts'
-import { cleaner, isRecord } from '../../ground/forms.ts'
+import { cleaner, isRecord, lenient } from '../../ground/forms.ts'
 import type { SendFailure } from '../cloud-send/outcome.ts'
 import { sessionHere, words } from './answers.ts'
 import { createDelivery } from './delivery.ts'
@@ -10,8 +10,9 @@ import { sayLastWords } from './last-words.ts'
 import { createLease, othersTurn, whyNot } from './lease.ts'
 import { createLeftThere } from './left-there.ts'
 import type { HomeMirrorNeeds, MirroredCloud } from './needs.ts'
-import { dueTimes, type Look, type Mirror, PASS } from './pass.ts'
+import { answersMeanwhile, dueTimes, type Look, type Mirror, PASS } from './pass.ts'
 import { createTurn, type Routines } from './turn.ts'
+import type { Mirrors } from './who-mirrors.ts'
 
 const TICK_MS = 15_000
 const IDLE_MS = 60_000
@@ -30,9 +31,12 @@ const HERE = '/api/home-lease/here'
 const NEVER = () => Number.POSITIVE_INFINITY
 const OLD = "My Cloud can't be reached; this computer waits until it can"
 
+const isUndecided = (mirrors: Mirrors) => mirrors === 'wait' || mirrors === 'answers'
+
 const here = cleaner(
   v.object({
     state: v.picklist(['off', 'waiting', 'running']),
+    answers: lenient(v.boolean()),
     routines: v.fallback(v.custom<Routines>(isRecord), {}),
   }),
 )
@@ -89,7 +93,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (turn.mode() !== 'off') return true
     const { origin } = needs.cloud() ?? {}
     const mirrored = state.mirrored(origin)
-    return mirrored.on && (origin !== undefined || needs.active(mirrored) === 'wait')
+    return mirrored.on && (origin !== undefined || isUndecided(needs.active(mirrored)))
   }
 
   const leftThere = createLeftThere({ ...needs, note: (line) => mirror.note(line) })
@@ -122,7 +126,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       const hear = turn.listen()
       const answer = await needs.local.call('GET', HERE, undefined, { timeoutMs: HERE_MS }).catch(() => undefined)
       const said = answer?.ok ? here(answer.body) : undefined
-      if (said) hear(said.state)
+      if (said) hear(said.state, said.answers)
       return said?.routines
     },
     note(line) {
@@ -258,7 +262,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   /** The lease is a way home's. */
   function isHeldBack() {
     try {
-      return needs.active({ on: true, known: true }) === 'wait'
+      return isUndecided(needs.active({ on: true, known: true }))
     } catch {
       return false
     }
@@ -295,7 +299,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
     if (isAnothers(cloud)) return
 
     const answer = needs.active(state.mirrored(cloud?.origin))
-    if (answer === 'wait') return
+    if (answer === 'answers' && turn.mode() !== 'running' && (await mirror.askHere())) await answersMeanwhile(mirror)
+    if (isUndecided(answer)) return
     if (answer !== 'yes' || !cloud) {
       // An ended one counts as shared until its rest is here, and one that stopped until it is back.
       await standDown(cloud?.ended || cloud?.stopped ? undefined : cloud?.origin, { apart: answer === 'apart' })
@@ -303,6 +308,13 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
       return
     }
     const look: Look = { cloud, sole, ...dueTimes(since) }
+    const noLonger = turn.mode() === 'running' ? () => {} : clock.after(SETTLING_MS, () => answersMeanwhile(mirror))
+    await goThrough(look).finally(noLonger)
+    sole = look.sole
+    if (turn.mode() === 'running') await former.bringRest(cloud)
+  }
+
+  async function goThrough(look: Look) {
     for (const { before, ends } of PASS) {
       const wasRunning = turn.mode() === 'running'
       if (before && wasRunning) continue
@@ -312,10 +324,8 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
         mirror.soon()
         break
       }
-      if (turn.mode() === 'running') shared ??= { ...cloud, session: await needs.session() }
+      if (turn.mode() === 'running') shared ??= { ...look.cloud, session: await needs.session() }
     }
-    sole = look.sole
-    if (turn.mode() === 'running') await former.bringRest(cloud)
   }
 
   /** What is shared with one Cloud of one account never goes to another's. */
@@ -382,7 +392,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   function lose(reason: string, computer?: string) {
     if (turn.mode() !== 'running') return
     mirror.note(reason)
-    void turn.wait(computer ? { computer } : {})
+    void turn.wait(computer ? { computer } : { answers: !needs.comingHome() })
   }
 
   /** Settles in time for the next one, whatever hangs. */

@@ -83,6 +83,15 @@ export const dueTimes = (since: { readonly records: () => number; readonly memor
   memory: since.memory() >= MEMORY_MS,
 })
 
+/**
+ * My Cloud can't be asked whose turn it is. What the bots do by themselves may run there, and begins nowhere else; whoever
+ * writes to them here needn't wait for that. A way home has them stand still.
+ */
+export async function answersMeanwhile({ needs, turn, over }: Mirror): Promise<true> {
+  if (turn.taken() === 'waiting' && !over() && !needs.comingHome()) await turn.wait({ answers: true })
+  return true
+}
+
 async function unknownHere(mirror: Mirror) {
   if (!(await mirror.meet())) {
     mirror.note('waiting until this computer knows which one it is')
@@ -113,7 +122,7 @@ async function keepsNoLease(mirror: Mirror, look: Look) {
   if (!me) {
     // No answer must never count as no other computer.
     note('My Cloud could not say which computers use it; trying again')
-    return true
+    return answersMeanwhile(mirror)
   }
   look.sole = anotherComputer(answer?.body, me) === null
   return false
@@ -127,7 +136,7 @@ async function comesFirst(mirror: Mirror, { sole, records }: Look) {
     if (!isRunning) note(`My Cloud could not be asked what runs there (${words(error)}); trying again`)
     return undefined
   })
-  if (!found) return !isRunning
+  if (!found) return !isRunning && answersMeanwhile(mirror)
   if (found.ok) return false
 
   const names = found.names.join(', ')
@@ -161,7 +170,8 @@ async function notWaiting({ needs, turn, note, settleLeft }: Mirror, { cloud }: 
   return true
 }
 
-async function notPulled({ needs, turn, note, homeless, failed, held }: Mirror, { cloud, records }: Look) {
+async function notPulled(mirror: Mirror, { cloud, records }: Look) {
+  const { needs, turn, note, homeless, failed, held } = mirror
   // Their bots may have come since.
   if (records) homeless.clear()
   const wasRunning = turn.mode() === 'running'
@@ -189,7 +199,7 @@ async function notPulled({ needs, turn, note, homeless, failed, held }: Mirror, 
           'the lease is not taken and the bots wait here. Trying again.',
       )
     }
-    return !wasRunning
+    return !wasRunning && answersMeanwhile(mirror)
   } finally {
     needs.state.save()
   }
@@ -223,7 +233,7 @@ async function notLeased(mirror: Mirror) {
   }
   if (answer.said !== 'held') {
     note(`My Cloud's lease could not be taken (${whyNot(answer)}); the bots wait here. Trying again.`)
-    return true
+    return answersMeanwhile(mirror)
   }
   turn.confirm(since)
   if (turn.isOld()) return true

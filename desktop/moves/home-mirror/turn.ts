@@ -9,6 +9,8 @@ interface Word {
   readonly state: Mode
   /** The computer that runs the bots instead. */
   readonly computer?: string
+  /** While it waits, whoever writes to the bots here gets their answer. Nothing else begins. */
+  readonly answers?: boolean
   /** From where the automations go on. */
   readonly routines?: Routines
 }
@@ -38,6 +40,7 @@ export function createTurn({
   let word: Word | undefined
   /** What the server goes by; nothing while nobody knows. */
   let taken: Mode | undefined
+  let isAnswering = false
   let saying: Promise<unknown> = Promise.resolve()
   let said = 0
   /** Since the last ask went out that My Cloud answered with the lease. */
@@ -50,8 +53,8 @@ export function createTurn({
     mode: () => mode,
     taken: () => taken,
 
-    /** Answers whether the server waits by now. */
-    wait(about: Pick<Word, 'computer'> = {}) {
+    /** Answers whether the server waits by now. One that waited already goes on answering, unless another computer has the bots. */
+    wait(about: Pick<Word, 'computer' | 'answers'> = {}) {
       mode = 'waiting'
       return say({ state: 'waiting', ...about })
     },
@@ -82,9 +85,10 @@ export function createTurn({
      */
     listen() {
       const before = said
-      return (state: Mode) => {
+      return (state: Mode, answers = false) => {
         if (said !== before) return
         taken = state
+        isAnswering = answers
         if (mode === 'running' && state !== 'running') void turn.wait()
       }
     },
@@ -118,13 +122,16 @@ export function createTurn({
     const mine = word
     const done = saying.then(async () => {
       if (word !== mine) return false
-      if (taken === next.state && !next.computer && !routines) return true
+      if (taken === next.state && !next.computer && !routines && (isAnswering || !next.answers)) return true
       taken = undefined
       said += 1
       // Whatever hangs, the next word must get through: it may be that this computer has to wait.
       const took = await Promise.race([tell(next).catch(() => false), wait(clock, TELL_MS).then(() => false)])
       said += 1
-      if (took) taken = next.state
+      if (took) {
+        taken = next.state
+        isAnswering = next.answers === true
+      }
       return took && word === mine
     })
     saying = done

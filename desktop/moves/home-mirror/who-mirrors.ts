@@ -4,10 +4,11 @@ import type { OneHomeCloud } from '../one-home/needs.ts'
 import type { Phase } from '../one-home/phases.ts'
 
 /**
- * Whether this computer shares the bots' work with My Cloud. "wait" settles nothing and changes nothing; "apart" is a
- * computer that runs its bots while My Cloud runs others, and can't be put to rest for it.
+ * Whether this computer shares the bots' work with My Cloud. "wait" settles nothing and changes nothing; "answers" does
+ * neither, but the bots are here and answer whoever writes to them; "apart" is a computer that runs its bots while My Cloud
+ * runs others, and can't be put to rest for it.
  */
-export type Mirrors = 'yes' | 'no' | 'wait' | 'apart'
+export type Mirrors = 'yes' | 'no' | 'wait' | 'answers' | 'apart'
 
 export interface MirrorFacts {
   /** Nobody is signed in, for certain: a sign-in that isn't restored yet is no sign-out. */
@@ -48,17 +49,18 @@ const BY_PHASE: Readonly<Record<Phase, 'here' | 'wait' | 'no'>> = {
 
 export function mirrorsHere(facts: MirrorFacts): Mirrors {
   const { signedOut, cloud, journal, keeps, mirrors, mirrored, ownCopy, origin, chosen, shared, strangers } = facts
-  if (!cloud) return signedOut ? 'no' : 'wait'
+  const phase = journal ? BY_PHASE[journal.phase] : 'here'
+  const undecided = phase === 'here' && ownCopy ? 'answers' : 'wait'
+  if (!cloud) return signedOut ? 'no' : undecided
   if (strangers) return 'wait'
   if (journal && journal.cloud.account !== cloud.account) return 'no'
-  const phase = journal ? BY_PHASE[journal.phase] : 'here'
   if (phase !== 'here') return phase
   // It may not be gone after all, which the move finds out.
   if (journal?.gone && !journal.lives && sameCloud(journal.cloud, cloud)) return 'wait'
   if (!keeps && !mirrors) return 'no'
   if (chosen) return 'apart'
-  if (!cloud.verified) return 'wait'
+  if (!cloud.verified) return undecided
   if (cloud.ended || cloud.stopped || !cloud.origin) return 'no'
   if (shared && !mirrored) return 'no'
-  return cloud.origin !== origin || !ownCopy || journal?.switchBack ? 'wait' : 'yes'
+  return cloud.origin !== origin || !ownCopy || journal?.switchBack ? undecided : 'yes'
 }

@@ -1,4 +1,5 @@
 import * as v from 'valibot'
+import { withoutMissing } from '../../../desktop/ground/forms.ts'
 import { answered, type Rows, row } from '../../http.ts'
 import type { Place } from '../place.ts'
 
@@ -20,6 +21,8 @@ const here = v.looseObject({
   v: v.literal(1),
   state: v.picklist(['off', 'waiting', 'running']),
   computer: v.optional(v.string()),
+  /** While it waits, it answers whoever writes to its bots, and begins nothing else. */
+  answers: v.optional(v.boolean()),
   routines,
 })
 
@@ -68,18 +71,18 @@ export const rows: Rows<Place> = ({ homeLease, automations, movers }) => [
     who: ['owner'],
     answer() {
       homeLease.heard()
-      return { v: 1, state: homeLease.state(), routines: automations.progress() }
+      return { v: 1, state: homeLease.state(), answers: homeLease.answers(), routines: automations.progress() }
     },
   }),
   row({
     at: 'POST /api/home-lease/here',
     who: ['owner'],
     body: here,
-    answer({ body: { state, computer, routines } }) {
+    answer({ body: { state, computer, answers, routines } }) {
       // It waited for another place, which ran what fell due meanwhile.
       if (state === 'off' && homeLease.state() === 'waiting') automations.skip()
       automations.goOnFrom(routines)
-      homeLease.turn(state, computer)
+      homeLease.turn(state, withoutMissing({ computer, answers }))
       return { v: 1, state }
     },
   }),
