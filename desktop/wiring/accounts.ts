@@ -151,6 +151,14 @@ export function wireAccounts({
     switchTo: async (id: string) => (await opened.promise).switchTo(id),
     /** Signs in another account in the browser, while the one in use stays. */
     addBrowser: async () => (await opened.promise).addBrowser(),
+    /** Turns to an account, or has it sign in in the browser if it doesn't wait here. The one in use stays signed in. */
+    async turnTo(id: string | undefined) {
+      const { others, switchTo, addBrowser } = await opened.promise
+      const isHere = others().some((one) => one.id === id)
+      const { outcome } = isHere && id !== undefined ? await switchTo(id) : { outcome: 'gone' }
+      if (outcome === 'moving') throw new Error(t('native.home.alreadyMoving'))
+      if (outcome !== 'switched') await addBrowser()
+    },
     /** Settles once the window is signed out as well. */
     async signOut(client: CloudAccountClient) {
       await (packaged ? channels.signOutActive(client) : client.signOut())

@@ -120,6 +120,7 @@ export function wireAreas(given: {
     openCloudSettings: () => app.buying.settings.openCloudSettings(),
     teamReached: (team) => void teams.reached(team),
     ownHome: () => moves.ownHome,
+    turnToAccount: (id) => accounts.turnTo(id),
     waitingAccounts: () => accounts.waiting(),
     accountHandedOver: () => accounts.handedOver(),
     newBotInPlace: (id) => together.newBotInPlace('computer', id),

@@ -51,6 +51,7 @@ export function wireHomeWindow({
   workspaces,
   sessionAt,
   signOut,
+  turnToAccount,
   waking,
   openCloudSettings,
   teamReached,
@@ -73,6 +74,7 @@ export function wireHomeWindow({
   workspaces: Parameters<typeof createHomeWindow>[0]['workspaces']
   sessionAt: ReturnType<typeof createCloudSessions>
   signOut: (account: CloudAccountClient) => Promise<unknown>
+  turnToAccount: (id: string | undefined) => Promise<unknown>
   /** My Cloud is being woken for the place that opens. */
   waking: (on: boolean) => void
   /** On this computer's own page. */
@@ -223,6 +225,10 @@ export function wireHomeWindow({
     const { kind, clean, server } = home.current()
     return kind !== 'computer' || clean === true || server !== undefined
   }
+  function movedAccount() {
+    const moved = readMoved()
+    return moved && 'account' in moved ? moved.account : undefined
+  }
   installHomeChannels({
     hub: shell.hub,
     pages: senders,
@@ -232,6 +238,7 @@ export function wireHomeWindow({
       account: account.client,
       home,
       signOut,
+      turnToOwner: shell.life.facts.packaged ? () => turnToAccount(movedAccount()) : undefined,
       drop: (cloud) => homePlaces.drop(cloud, account.myCloud()),
     }),
     operation: createPageOperation({ account: account.client, home, clock: dayClock }),
@@ -272,10 +279,7 @@ export function wireHomeWindow({
     /** The window has somewhere to go that is the person's own, or that they chose. */
     hasOwnPlace: () => home.cloudOrigin() !== undefined || homePlaces.remembered() !== undefined,
     /** Whose Cloud this computer's bots moved to. */
-    movedAccount() {
-      const moved = readMoved()
-      return moved && 'account' in moved ? moved.account : undefined
-    },
+    movedAccount,
     openCloudSettings,
     /** The saved sign-in is read first where the place to open depends on it. */
     async first() {

@@ -60,6 +60,8 @@ interface Needs extends Ground {
   readonly letIn: (id: string, environmentId: string) => void
   /** Takes the account in use off this computer. */
   readonly signOut: (account: CloudAccountClient) => Promise<unknown>
+  /** Puts another account in use, beside this one. */
+  readonly turnToAccount: (id: string | undefined) => Promise<unknown>
   readonly startupScreen: ReturnType<typeof wireStartupScreen>
   /** Whether the way to a server behind SSH is open, or opens in time. */
   readonly tunnelReady: (id: string, ms: number) => Promise<boolean>

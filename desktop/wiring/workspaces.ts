@@ -13,7 +13,6 @@ import type { FolderSwitch } from '../places/switching/folder-switch.ts'
 import type { PlaceSwitch, Stale } from '../places/switching/place-switch.ts'
 import { showsThisComputer } from '../places/switching/shown-page.ts'
 import { createCleanWorkspace } from '../this-computer/workspaces/clean-workspace.ts'
-import { DEFAULT_PROFILE } from '../this-computer/workspaces/folders.ts'
 import { createLocalProfiles } from '../this-computer/workspaces/local-profiles.ts'
 import { createProfileRegistry } from '../this-computer/workspaces/profile-registry.ts'
 import { switcherWorkspaces } from '../this-computer/workspaces/switcher-workspaces.ts'
@@ -142,7 +141,7 @@ export function wireWorkspaces({
       profile: clean.profile,
       settled: clean.settled,
       async besideHome(stale: Stale) {
-        const opened = await profiles.open(clean.profile() ?? DEFAULT_PROFILE, orQuitting(stale))
+        const opened = await profiles.open(clean.profile() ?? profiles.standIn(), orQuitting(stale))
         if (opened === false) throw new Error(t('native.places.profileFailed'))
       },
       async computer(stale: Stale) {

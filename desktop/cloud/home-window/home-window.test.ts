@@ -262,6 +262,22 @@ test('the last click wins over looks, slow answers and screens', async () => {
   assert.deepEqual([window.shown()?.origin, went.at(-1)], [lab, `${lab}/pair`])
 })
 
+test('a place that was taken from the person and comes back takes the window from nobody', async () => {
+  for (const [place, taken] of [
+    [{ team: 'acme', name: 'Acme' }, { teams: [] }],
+    [{ cloud: 'lab', name: 'Lab' }, { clouds: [] }],
+  ] as const) {
+    const { window, now, went } = made()
+    now.session = {}
+    await window.show(place)
+    now.state = connected(taken)
+    await window.look()
+    now.state = connected()
+    await window.look()
+    assert.deepEqual(went.slice(1), [cloud])
+  }
+})
+
 test('many fast clicks don’t use up the service’s codes', async () => {
   const { window, clock, went, asked } = made()
   for (let click = 0; click < 6; click += 1) {

@@ -175,10 +175,22 @@ export function createHomeWindow(needs: Needs) {
   async function act(next: Plan): Promise<void> {
     done = next
     if (next.left !== undefined) places.left(next.left)
+    // What was asked for is no place of the person's any more. Should it come back, they may be busy elsewhere.
+    if (isLapsed(next)) {
+      wish = { place: undefined }
+      if (home.state()?.status === 'connected') places.remember(undefined)
+      done = plan()
+    }
     if (rightServer.isThere(next, home.now())) return arrive(next)
     const stop = new AbortController()
     opening = { plan: next, stop, done: bringServer(next, stop) }
     await opening.done
+  }
+
+  function isLapsed(next: Plan): boolean {
+    if (wish.place === 'cloud') return next.to === 'computer'
+    const isOther = typeof wish.place === 'object' && !('profile' in wish.place)
+    return isOther && !(next.to === 'open' ? next.place.id : next.to === 'screen' && next.place)
   }
 
   async function bringServer(next: Plan, stop: AbortController): Promise<void> {

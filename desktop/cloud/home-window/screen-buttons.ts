@@ -6,12 +6,14 @@ interface Needs {
   readonly home: Pick<HomeWindow, 'refresh' | 'look' | 'show' | 'view' | 'listed'>
   /** Takes the account in use off this computer, and with it what the window knows of its places. */
   readonly signOut: (account: CloudAccountClient) => Promise<unknown>
+  /** Turns to the account whose bots lived here, beside the one in use; missing where there can be only one. */
+  readonly turnToOwner?: (() => Promise<unknown>) | undefined
   /** Takes a Cloud of the person's own off the places. */
   readonly drop: (cloud: { readonly kind: 'own'; readonly id: string; readonly name: string }) => void
 }
 
 /** What the person presses on this computer's screen, beside trying again, and on My Cloud's page. */
-export function createScreenButtons({ account, home, signOut, drop }: Needs) {
+export function createScreenButtons({ account, home, signOut, turnToOwner, drop }: Needs) {
   return {
     /** This computer's sign-in, again. One that is still good only looks again. */
     async signIn() {
@@ -23,6 +25,7 @@ export function createScreenButtons({ account, home, signOut, drop }: Needs) {
       if (status !== 'signed-out') {
         const { other } = await home.refresh()
         if (!other) return home.look()
+        if (turnToOwner) return turnToOwner()
         await signOut(client)
         // The turn of another account that is signed in here.
         if (client.state().account) return home.look()

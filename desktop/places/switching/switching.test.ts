@@ -251,7 +251,8 @@ test('this computer leads out of a workspace of its own, unless home is elsewher
 test('where the bots live elsewhere this computer is a workspace beside them, never the copy that stayed', async () => {
   for (const [mode, expected] of [
     ['cloud', ['beside home']],
-    // Nobody here can reach the bots, or they are on a server of the person's own.
+    ['server', ['beside home']],
+    // Nobody here can reach the bots.
     [null, ['home undefined']],
   ] as const) {
     const { goTo, toThisComputer, did, note } = await start({

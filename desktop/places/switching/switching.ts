@@ -140,7 +140,7 @@ export function createSwitching(needs: Needs) {
 
   /** Bots that moved away left only their copy on this computer, which is no place to be in. */
   async function besideHome(stale: Stale) {
-    if (workspaces.mode() === 'cloud') return workspaces.besideHome(stale)
+    if (workspaces.mode() !== null) return workspaces.besideHome(stale)
     remember(undefined)
     home.cancel()
     return home.show()

@@ -275,6 +275,16 @@ test('a removed workspace goes to the Trash once the window and the server have 
   }
 })
 
+test('something stands for this computer beside a home elsewhere, whatever went to the Trash', async () => {
+  const { profiles, rows } = start('cloud')
+  const seen = [profiles.standIn()]
+  for (const id of ['default', 'work', 'personal']) {
+    await profiles.remove(id)
+    seen.push(profiles.standIn())
+  }
+  assert.deepEqual([seen, rows().map(({ name }) => name)], [['default', 'work', 'personal', 'this-pc'], ['This PC']])
+})
+
 test('a removal takes the window home only from the workspace itself, and over no newer click', async () => {
   const cases: { home: Home; shown: string; clicks: boolean; road: string[] }[] = [
     { home: 'cloud', shown: 'local', clicks: true, road: ['show screen', 'data behind', 'trash work'] },

@@ -111,6 +111,17 @@ export function createLocalProfiles(needs: Needs) {
     mode: home,
     settling: () => waiting,
     creatable: () => allowed() && home() !== null,
+    /**
+     * The one that stands for this computer while its bots live elsewhere. The person may have put the usual one into the
+     * Trash, or all that there were.
+     */
+    standIn(): string {
+      const ids = registry.list().map(({ id }) => id)
+      const [first] = ids.includes(DEFAULT_PROFILE) ? [DEFAULT_PROFILE] : ids
+      if (first !== undefined) return first
+      const made = registry.create({ name: reserved() })
+      return made.ok ? made.profile.id : DEFAULT_PROFILE
+    },
     /** Its own name. */
     name: (id: string) => registry.get(id)?.name ?? null,
 
