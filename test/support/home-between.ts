@@ -39,7 +39,12 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
   /** The app as it starts, before it does anything. */
   async function start(
     blade: Blade,
-    { open = async () => ({ ...there, close: async () => {} }), needs: more, ways = waysHome }: Parts,
+    {
+      open = async () => ({ ...there, close: async () => {} }),
+      sending = (send) => send,
+      needs: more,
+      ways = waysHome,
+    }: Parts,
   ) {
     let asking = 0
     /** No time passes meanwhile. */
@@ -83,10 +88,7 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
     const needs: OneHomeNeeds = {
       signInKnown: () => true,
       ownCopy: () => true,
-      send: {
-        ...send,
-        move: (options) => send.send({ ...options, reason: 'move' }),
-      },
+      send: sending({ ...send, move: (options) => send.send({ ...options, reason: 'move' }) }),
       local: {
         call: local,
         json,
@@ -160,6 +162,7 @@ export async function openTwoHomes(home: string, openTo?: Parameters<typeof open
 interface Parts extends Pick<Parameters<typeof createOneHome>[0], 'ways'> {
   /** Signs the app in there. */
   readonly open?: () => Promise<OwnerSession>
+  readonly sending?: (send: OneHomeNeeds['send']) => OneHomeNeeds['send']
   readonly needs: Partial<OneHomeNeeds> & Pick<OneHomeNeeds, 'cloud'>
 }
 

@@ -94,6 +94,8 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
     there: { items: [{ key: 'bot:scout', kind: 'bot' }], automations: [{ key: 'routine:r1', on: false }] } as object,
     result: emptyResult(true),
     running: null as CloudSendSnapshot['running'],
+    /** Nothing that only one place may hold has gone there. */
+    tookNothing: false,
   }
   const does = <Answer>(what: string, answer: () => Answer) => {
     did.push(what)
@@ -127,6 +129,7 @@ export function madeUpMove(stored?: Partial<OneHomeJournal>) {
       known: () => [],
       setItem: (key) => does(`${key} anew`, () => {}),
       letGo: async () => does('let go', () => true),
+      tookNothing: () => ends.tookNothing,
       takeBack: async () => does('take back', () => true),
     },
     local: {

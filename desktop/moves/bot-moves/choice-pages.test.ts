@@ -48,7 +48,7 @@ function madeUp(stored?: Partial<OneHomeJournal>, needs: Partial<ChoicePagesNeed
     log() {},
     ...needs,
   })
-  const keep = createKeepSwitch({ home, cloud, dropChosen: () => does('drop') })
+  const keep = createKeepSwitch({ home, cloud, dropChosen: () => does('drop'), callOffServer: () => false })
   return { ...move, here, pages, keep, take: () => did.splice(0) }
 }
 const how = { folder: true, commands: false }

@@ -225,6 +225,9 @@ export function createCloudSend({
     letGo: (events?: ReadonlySet<string>) =>
       handedOver((session, record) => letGo({ source: createSource(asked), session, record }, events)),
 
+    /** Whether that Cloud has taken nothing of the kind. */
+    tookNothing: (from: string) => isFree(records.cloud(from)),
+
     /** The move is given up: the Cloud stops using that instead. Answers the same. */
     takeBack: () => handedOver((session, record) => takeBack({ session, record })),
 
@@ -287,7 +290,7 @@ export function createCloudSend({
   async function handedOver(settle: (session: OwnerSession, record: SendRecord) => Promise<boolean>) {
     const record = known()
     if (!record) throw noCloud()
-    if (!record.all('handedEvents').size && !record.value('release').length) return true
+    if (isFree(record)) return true
     const session = await open('move')
     try {
       return await settle(session, record)
@@ -456,6 +459,8 @@ export function createCloudSend({
   }
 }
 export type CloudSend = ReturnType<typeof createCloudSend>
+
+const isFree = (record: SendRecord) => !record.all('handedEvents').size && !record.value('release').length
 
 const throwNoCloud = () => {
   throw noCloud()

@@ -190,7 +190,7 @@ async function giveUp(move: Move, { cloud }: Look, before: OneHomeJournal) {
   const { journal, needs, later } = move
   if (!(await move.goOnHere(before))) return
   journal.change({ phase: 'copy', paused: true })
-  if (!cloud?.ended) {
+  if (!cloud?.ended && !needs.send.tookNothing(before.cloud.origin)) {
     // It is tried again when My Cloud comes back.
     if (!cloud?.ready) return
     if (!(await needs.send.takeBack().catch(() => false))) return later(15 * MINUTE)
@@ -203,7 +203,10 @@ async function mayNotBegin(move: Move, { cloud }: Look) {
   const { needs, journal, log, clock } = move
   const before = journal.read()
   if (before && before.phase !== 'back') return false
-  if (!cloud?.ready || !cloud.moves || cloud.ended || !cloud.origin) return true
+  if (!cloud?.ready || !cloud.moves || cloud.ended || !cloud.origin) {
+    ask(move, false)
+    return true
+  }
   if (!needs.ownCopy()) return waitForOwnCopy(move)
   const frozen = await needs.local.frozen().catch(() => null)
   if (frozen !== false) {
@@ -217,12 +220,8 @@ async function mayNotBegin(move: Move, { cloud }: Look) {
     return true
   }
   move.heldOff = false
-  const choosing = (await needs.choosing?.().catch(() => false)) ?? false
-  if (choosing !== move.choosing) {
-    move.choosing = choosing
-    move.publish()
-  }
-  if (choosing) return true
+  ask(move, (await needs.choosing?.().catch(() => false)) ?? false)
+  if (move.choosing) return true
   // What was done there may never have come here, and still does should that Cloud end before the bots live there again.
   const lives = before?.lives && sameCloud(before.cloud, cloud) && isMarked(move)
   if (!lives) forgetWritten(move)
@@ -233,6 +232,13 @@ async function mayNotBegin(move: Move, { cloud }: Look) {
     startedAt: clock.now(),
   })
   return false
+}
+
+/** Which bots go, for as long as a move would begin. */
+function ask(move: Move, choosing: boolean) {
+  if (choosing === move.choosing) return
+  move.choosing = choosing
+  move.publish()
 }
 
 async function isDone(move: Move, look: Look) {

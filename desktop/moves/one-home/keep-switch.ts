@@ -17,12 +17,15 @@ export function createKeepSwitch({
   home,
   cloud,
   dropChosen,
+  callOffServer,
   t = englishText.t,
 }: {
   readonly home: Pick<OneHome, 'journal' | 'keeps' | 'keep'>
   readonly cloud: () => OneHomeCloud | null
   /** Chosen bots on their way stay: everything moves as one again. */
   readonly dropChosen: () => void
+  /** All are on their way to a server of the person's own, and stay as well. Answers whether they were. */
+  readonly callOffServer: () => boolean
   readonly t?: NativeText
 }) {
   function state(): KeepHereState {
@@ -41,7 +44,11 @@ export function createKeepSwitch({
     state,
     /** Fails while it can't be turned. What follows isn't waited for. */
     set(on: boolean): KeepHereState {
-      if (on && !state().shown) throw new Error(t('native.cloud.keepNoCloud'))
+      const isCalledOff = on && callOffServer()
+      if (on && !state().shown) {
+        if (isCalledOff) return state()
+        throw new Error(t('native.cloud.keepNoCloud'))
+      }
       if (!on) dropChosen()
       void home.keep(on)
       return state()

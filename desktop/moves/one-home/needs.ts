@@ -125,6 +125,8 @@ export interface OneHomeNeeds {
     setItem(key: string, on: boolean): unknown
     /** App events and sign-ins that the Cloud has taken are let go of here. Answers whether nothing is left. */
     letGo(): Promise<boolean>
+    /** Whether the Cloud at this address has taken none. */
+    tookNothing(from: string): boolean
     /** The Cloud stops using them instead: the move is given up. Answers whether nothing is left. */
     takeBack(): Promise<boolean>
   }

@@ -289,6 +289,17 @@ test('whoever stops a move before its switch has their bots back at once', async
   }
 })
 
+test('whoever keeps the bots here has the move over with at once, also while My Cloud waits for its payment', async () => {
+  const { start, did, ends, journal } = madeUpMove({ phase: 'copy' })
+  ends.cloud = ends.cloud && { ...ends.cloud, ready: false, stopped: true }
+  const home = start()
+  await home.keep(true)
+  assert.deepEqual([journal()?.paused, did()], [true, []], 'it has still to let go of what only one place may hold')
+  ends.tookNothing = true
+  await home.kick()
+  assert.equal(journal(), null)
+})
+
 test('quitting is no failure', async () => {
   const { start, did, ends, journal, log } = madeUpMove({ phase: 'check' })
   const before = journal()
@@ -323,6 +334,10 @@ test('no first move begins unless this computer, the person and My Cloud allow i
   ends.choosing = () => true
   await home.kick()
   assert.deepEqual([home.view(), journal(), did()], [{ phase: 'choose' }, null, []])
+  ends.cloud = null
+  await home.kick()
+  assert.equal(home.view(), null, 'nobody is signed in')
+  ends.cloud = ana
   await home.keep(true)
   ends.choosing = () => false
   await home.kick()

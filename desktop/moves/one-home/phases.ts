@@ -50,6 +50,19 @@ const started = cleaner(v.object({ v: v.literal(1), phase: v.picklist(Object.key
 export const phaseIn = (journal: unknown): Phase | undefined => started(journal)?.phase
 /** The move decides where all bots live: it is under way, or they live where it took them. */
 export const decidesHome = (phase: Phase | undefined) => phase !== undefined && phase !== 'back'
+const resting = cleaner(
+  v.object({
+    phase: v.literal('copy'),
+    sent: v.optional(v.unknown()),
+    paused: v.optional(v.unknown()),
+    retryAt: v.optional(v.number()),
+  }),
+)
+/** It waits for its first pass to begin: until then no bot has a copy there, and single ones may go elsewhere. */
+export function onlyWaits(journal: unknown, now: number): boolean {
+  const { sent, paused, retryAt = 0 } = resting(journal) ?? {}
+  return !sent && (paused === true || retryAt > now)
+}
 const going = cleaner(v.object({ cloud: v.object({ account: v.string() }), paused: v.optional(v.unknown()) }))
 /** An account's bots are on their way: their new home doesn't have all that is theirs yet, or hasn't switched it on. */
 export function isOnTheWay(journal: unknown, account: string | undefined): boolean {

@@ -13,6 +13,8 @@ import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/en
 import { englishText } from '../../ground/words/native-text.ts'
 import { openServerSession } from '../../places/servers/own-server.ts'
 import type { FreezeMarker } from '../../this-computer/workspaces/own-copy-files.ts'
+import { moveFile } from '../one-home/move-file.ts'
+import { leavingNoCopies } from './copies-there.ts'
 import { cameFromServer } from './home-removed.ts'
 import { createOwnHome } from './own-home.ts'
 import { noteUnknownHome } from './unknown-home.ts'
@@ -40,12 +42,20 @@ async function openGarage(home: string) {
   /** The app as it starts. */
   async function start(blade: Blade = createBlade()) {
     const log: string[] = []
+    async function open() {
+      const chosen = own.chosen()
+      if (!chosen) throw new Error('no home')
+      return openServerSession(chosen, { ...net, t: words })
+    }
     const app = await two.start(blade, {
-      async open() {
-        const chosen = own.chosen()
-        if (!chosen) throw new Error('no home')
-        return openServerSession(chosen, { ...net, t: words })
-      },
+      open,
+      sending: (send) =>
+        leavingNoCopies(send, {
+          file: moveFile({ path: join(home, 'own-home-copies.json'), log() {} }),
+          startedAt: () => app.journal()?.startedAt,
+          session: open,
+          me: async () => ({ id: 'computer-here', name: 'Here' }),
+        }),
       needs: { cloud: () => own.target(), me: async () => null, version: state.version },
       ways: {
         ended: cameFromServer({ goesOn: () => own.goesOn(), isReplaced: () => own.chosen()?.isLeft === true }),
@@ -191,6 +201,34 @@ test('another server at the home’s address is asked who it is, and gets nothin
   assert.partialDeepStrictEqual(last.app.view(), { phase: 'back', gone: true, place: 'Garage server' })
   assert.equal(last.app.journal()?.elsewhere, undefined)
   last.own.close()
+})
+
+test('whoever keeps the bots here after all has them here, until the server has them', async (t) => {
+  const opened = await garage(t)
+  const { here, there, clock } = opened
+  for (const id of ['scout', 'both']) await here.call('POST', '/api/bots', { id, name: id })
+  await there.call('POST', '/api/bots', { id: 'both', name: 'both' })
+  await here.call('POST', '/api/bots/scout/messages', { text: 'wait 600' })
+  const { own, app } = await opened.start()
+  await own.start('g')
+  await clock.pass(60_000)
+  assert.partialDeepStrictEqual(app.view(), { phase: 'wait', waitingFor: 'scout' })
+  assert.equal(own.callOff(), true)
+  await clock.pass(30 * 60_000)
+  assert.deepEqual([own.active(), app.journal(), app.keeps()], [false, null, false])
+  const stands = async (id: string) => Object((await there.call('GET', `/api/bot-moves/${id}`)).body).movedTo?.team.id
+  assert.deepEqual(
+    [await stands('scout'), await stands('both')],
+    ['computer-here', undefined],
+    'it answers in one place',
+  )
+  assert.equal(Object((await here.call('GET', '/api/move/freeze')).body).frozen, false)
+  own.close()
+
+  await moveThere(opened)
+  const later = await opened.start()
+  assert.equal(later.own.callOff(), false, 'they live there')
+  later.own.close()
 })
 
 test('a home is saved again where a broken list of places has lost it, and stays home at a new address', async (t) => {

@@ -29,7 +29,7 @@ interface OwnHomeNeeds extends OwnServerNeeds {
   /** Where the move stands; nothing before there is one. Fails while nobody can tell. */
   readonly phase: () => Phase | undefined
   /** The move itself, which loads when it is first needed. */
-  readonly move: () => Promise<Pick<OneHome, 'kick' | 'journal'>>
+  readonly move: () => Promise<Pick<OneHome, 'kick' | 'journal' | 'keep' | 'keeps'>>
   /** All bots are on their way to My Cloud, or live there. Fails while nobody can tell. */
   readonly movingToCloud: () => boolean
   /** Something that the rail or a page draws of it. */
@@ -135,13 +135,16 @@ export function createOwnHome({
     if (closed || (!chosen() && ifPossible(phase) === undefined)) return
     keepListed()
     const oneHome = await move()
+    // Called off too late: they live there.
+    if (oneHome.keeps() && away()) await oneHome.keep(false)
     restoreChoice(oneHome.journal()?.cloud)
     await findHome()
     await oneHome.kick()
     stopWaiting()
-    if (closed || !chosen() || isUnderWay()) return
-    if (isRemoved) {
+    if (closed || !chosen() || (isUnderWay() && !oneHome.keeps())) return
+    if (!isUnderWay() && (isRemoved || oneHome.keeps())) {
       choice.write(null)
+      if (oneHome.keeps()) await oneHome.keep(false)
       changed()
     } else stopWaiting = clock.after(START_RETRY_MS, lookSoon)
   }
@@ -185,12 +188,23 @@ export function createOwnHome({
       const environmentId = await prove(place)
       // Another home can have been chosen while the server was asked.
       const { origin, name } = place
+      const oneHome = await move()
+      if (oneHome.keeps()) await oneHome.keep(false)
       candidate(id)
       choice.write({ id, origin, environmentId, name })
       changed()
       begun()
       lookSoon()
       return { started: true }
+    },
+    /** The person keeps the bots here after all. Answers whether they still can. */
+    callOff(): boolean {
+      if (!chosen() || away()) return false
+      void move()
+        .then((oneHome) => oneHome.keep(true))
+        .then(look)
+        .catch((error) => log(`own home: ${reasonOf(error)}`))
+      return true
     },
     /** Whether the person has chosen one. */
     active: () => chosen() !== null,

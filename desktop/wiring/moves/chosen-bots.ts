@@ -13,6 +13,7 @@ interface Needs extends Pick<Ground, 't'>, Omit<ChosenMovesNeeds, 'elsewhere'> {
   readonly table: ReturnType<typeof openMoveTable>
   readonly firstChoice: FirstChoice
   readonly cancelSingle: () => void
+  readonly callOffServer: () => boolean
   readonly lending: Lending
   /** The bots here are on the My Cloud of an account that waits. */
   readonly isAnothers: () => boolean
@@ -20,12 +21,12 @@ interface Needs extends Pick<Ground, 't'>, Omit<ChosenMovesNeeds, 'elsewhere'> {
 
 /** Which of this computer's bots go to live on My Cloud, and the switch that keeps all others here. */
 export function wireChosenBots({ home, table, firstChoice, cancelSingle, isAnothers, lending, t, ...needs }: Needs) {
-  const { cloud, local, log } = needs
+  const { cloud, local, callOffServer, log } = needs
   const chosen = createChosenMoves({ ...needs, elsewhere: (bot) => table.elsewhere('chosen', bot) })
   const dropChosen = () => void chosen.drop().catch((error) => log(`bot move: ${reasonOf(error)}`))
   return {
     chosen,
-    keepSwitch: createKeepSwitch({ home, cloud, dropChosen, t }),
+    keepSwitch: createKeepSwitch({ home, cloud, dropChosen, callOffServer, t }),
     choice: createChoicePages({
       home,
       chosen,

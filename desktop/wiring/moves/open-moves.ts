@@ -23,7 +23,7 @@ export interface MovesNeeds extends LeavingHomeNeeds {
   readonly severalAccounts: () => boolean
   readonly waitingAccounts: () => readonly WaitingAccount[]
   /** All bots go to a server of the person's own instead, or live there. */
-  readonly ownHome: Pick<OwnHomeWiring, 'active' | 'line'>
+  readonly ownHome: Pick<OwnHomeWiring, 'active' | 'line' | 'callOff'>
   /** The line of a bot on its way into a team. */
   readonly teamMove: () => MoveLine | undefined
   readonly botsMoving: () => boolean
@@ -108,6 +108,7 @@ export function openMoves(given: MovesNeeds) {
   const { chosen, ...chosenPages } = wireChosenBots({
     ...{ table, firstChoice, local, ownCopy, send, gone, t, log },
     cancelSingle: given.cancelSingle,
+    callOffServer: ownHome.callOff,
     home: {
       ...home,
       keep(on) {

@@ -1,8 +1,10 @@
 import { createCarriers } from '../../moves/cloud-send/carriers/carriers.ts'
 import { createCloudSend } from '../../moves/cloud-send/cloud-send.ts'
 import { createSendRecords } from '../../moves/cloud-send/send-records.ts'
+import { noAnswerHere } from '../../moves/cloud-send/source.ts'
 import { createOneHome } from '../../moves/one-home/one-home.ts'
-import { createThisComputer } from '../../moves/one-home/this-computer.ts'
+import { computerName, createThisComputer } from '../../moves/one-home/this-computer.ts'
+import { leavingNoCopies } from '../../moves/own-home/copies-there.ts'
 import { cameFromServer } from '../../moves/own-home/home-removed.ts'
 import type { OwnHome } from '../../moves/own-home/own-home.ts'
 import { serverAt } from '../../places/environments/edits.ts'
@@ -46,18 +48,32 @@ export function openOwnHome({ home: { chosen, target, goesOn }, changed, isShari
     t,
   })
 
-  return createOneHome({
-    files: { journal: file('own-home.json'), keep: NOTHING_KEPT },
+  // Bots that came from there by themselves left lines that lead to this computer.
+  const { installation } = createThisComputer({ local: needs.local })
+  const move = createOneHome({
+    files: { journal: file('own-home.json'), keep: file('own-home-keep.json') },
     needs: {
       ...needs,
       signInKnown: () => true,
       cloud: target,
-      send: { ...send, move: (options) => send.send({ ...options, reason: 'move' }) },
+      send: leavingNoCopies(
+        { ...send, move: (options) => send.send({ ...options, reason: 'move' }) },
+        {
+          file: file('own-home-copies.json'),
+          startedAt: () => move.journal()?.startedAt,
+          session: open,
+          async me() {
+            const id = await installation()
+            if (id === null) throw noAnswerHere()
+            return { id: `computer-${id}`, name: await computerName(needs.local) }
+          },
+        },
+      ),
       local: {
         ...needs.local,
         async freeze(origin, place) {
           const bot = table.needsHere()
-          if (isSharing()) return { busy: '' }
+          if (isSharing()) return { busy: t('cloudSetup.myCloud') }
           return bot ? { busy: bot.name, what: 'bot' } : needs.local.freeze(origin, place)
         },
       },
@@ -67,8 +83,7 @@ export function openOwnHome({ home: { chosen, target, goesOn }, changed, isShari
         if (!place) throw new Error(t('native.lend.moveWaiting'))
         await lending().lendProjects(folders, place)
       },
-      // Bots that came from there by themselves left lines that lead to this computer.
-      installation: createThisComputer({ local: needs.local }).installation,
+      installation,
       // The server needn't know more of it.
       me: async () => null,
     },
@@ -77,7 +92,5 @@ export function openOwnHome({ home: { chosen, target, goesOn }, changed, isShari
     log,
     t,
   })
+  return move
 }
-
-/** Whoever moves to a server of their own has no switch that keeps the bots here. */
-const NOTHING_KEPT = { read: () => null, write() {} }
