@@ -107,6 +107,9 @@ export function whoHears(made: () => Areas | undefined, log: Log): Tell {
       ]),
     tunnelsChanged: () =>
       inOrder((areas) => [
+        // First: a port without its tunnel may be anybody's by now.
+        { name: 'links over ssh', run: areas.moves.links.tunnelsChanged },
+        { name: 'open bots of other places', run: areas.together.reconcile },
         { name: 'page behind ssh', run: areas.sshServers.changed },
         { name: 'how servers are', run: areas.serverStatus.tunnelsChanged },
         { name: 'bots of all places', run: areas.together.scopeChanged },

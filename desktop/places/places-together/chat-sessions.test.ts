@@ -241,6 +241,19 @@ test('a session ends with the window’s own sign-in at that server, and with no
   assert.deepEqual(await Promise.all([...keys, 'cloud'].map(forwards)), ['nobody', 200, 200])
 })
 
+test('a conversation at a server goes on however often its session ends there', async (t) => {
+  const { office, window, clock, ensure, forwards, devices } = await household(t)
+  const key = keyOf(office)
+  assert.deepEqual(await ensure({ place: key }), OK)
+  for (let times = 0; times < 2; times += 1) {
+    for (const { id } of await devices(office))
+      await window.fetch(`${office.origin}/api/auth/sessions/${id}`, { method: 'DELETE', credentials: 'include' })
+    assert.notEqual(await forwards(key), 200)
+    await clock.pass(10_000)
+    assert.deepEqual([await ensure({ fresh: true, place: key }), await forwards(key)], [OK, 200])
+  }
+})
+
 test('a session that is opened while old ones are being ended is remembered', async (t) => {
   const { office, launch, clock, ensure, devices, kept } = await household(t)
   const key = keyOf(office)

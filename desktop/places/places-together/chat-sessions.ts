@@ -12,7 +12,7 @@ import { createServerSessions, type ServerPlace } from './server-sessions.ts'
 /** The longest that a click waits for My Cloud to wake and to let this computer in. */
 const OPEN_WAIT_MS = 60_000
 /** A place that refuses each session gets no other one before: My Cloud's cost codes, by which all Clouds are opened. */
-const RENEWED_MS = 5 * 60_000
+const RENEWED_MS = { cloud: 5 * 60_000, server: 5_000 }
 const MAX_OWED = 20
 /** A sign-out removes several cookies, and a renewed sign-in replaces one. */
 const COOKIES_SETTLE_MS = 500
@@ -233,7 +233,8 @@ export function createChatSessions({
     async ensure({ fresh = false, place: key = 'cloud' } = {}) {
       const place = placeNow(key)
       const before = slots.get(key)
-      const isDue = clock.now() - (renewedAt.get(key) ?? Number.NEGATIVE_INFINITY) >= RENEWED_MS
+      const waits = RENEWED_MS[key === 'cloud' ? key : 'server']
+      const isDue = clock.now() - (renewedAt.get(key) ?? Number.NEGATIVE_INFINITY) >= waits
       const isRefused = fresh && isDue && before?.session
       if (isRefused) renewedAt.set(key, clock.now())
       const isOver = before && (before.place.scope !== place?.scope || isRefused)

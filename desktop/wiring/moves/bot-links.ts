@@ -85,6 +85,7 @@ export function wireBotLinks({
       open().catch((error) => log(`bot link: ${reasonOf(error)}`))
     },
     lookAnew: async () => links.get()?.lookAnew(),
+    tunnelsChanged: () => links.get()?.tunnelsChanged(),
     /** Another program has that address: it never gets the sign-in of a link that was made with the server before it. */
     async drop(origin: string) {
       try {
