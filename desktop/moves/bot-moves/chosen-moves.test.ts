@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -178,6 +178,21 @@ test('while one bot answers, those before it are held; once everything moves ins
   assert.deepEqual([moves(), await held()], [[], [undefined, undefined, undefined]])
   assert.deepEqual(await onAt(there), [])
   assert.ok((await onAt(here)).includes('routine:atlas'))
+})
+
+test('without room for its files a bot works on here, and the person reads why', async (t) => {
+  const two = await both(t)
+  const folder = join(two.from.dataDir, 'workspaces/atlas')
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(join(folder, 'plan.md'), 'the plan')
+  const answer = { status: 200, body: { files: [], space: { freeBytes: 0, volumeBytes: 1 } } }
+  two.to.wish({ wishes: [{ at: 'GET /api/cloud-send/files', answer }] })
+  const chosen = await two.start()
+  chosen.start([atlas])
+  await two.clock.pass(MINUTE)
+  assert.partialDeepStrictEqual(chosen.view(), { phase: 'failed' })
+  assert.match(String(chosen.view()?.error), /^My Cloud does not have enough space/)
+  assert.deepEqual(asked(two.from, 'atlas'), [])
 })
 
 test('what was called off during its check never switches', async (t) => {

@@ -64,6 +64,10 @@ export interface MoveLine {
   readonly team: { readonly id: string; readonly name: string }
   readonly phase: 'moving' | 'failed' | 'done'
   readonly waits?: string
+  /** Why it failed, in one sentence. */
+  readonly error?: string
+  /** It isn't tried again before the person says so. */
+  readonly stopped?: true
   readonly bots?: number
 }
 
@@ -71,12 +75,14 @@ export interface MoveLine {
 export function lineOf(moves: readonly BotMove[]): MoveLine | null {
   const move = moves.findLast(({ told }) => !told)
   if (!move) return null
-  const { bot, team, phase, name, failing, waits, bots } = move
+  const { bot, team, phase, name, failing, waits, error, stopped, bots } = move
+  const isFailed = phase !== 'done' && failing
   return {
     bot: { id: bot.id, name: name ?? bot.name },
     team: { id: team.id, name: team.name },
-    phase: phase === 'done' ? 'done' : failing ? 'failed' : 'moving',
+    phase: phase === 'done' ? 'done' : isFailed ? 'failed' : 'moving',
     ...(waits !== undefined && { waits }),
+    ...(isFailed && { ...(error !== undefined && { error }), ...(stopped && { stopped }) }),
     ...(bots && { bots: bots.length }),
   }
 }

@@ -8,6 +8,7 @@ import type { CloudSend } from '../cloud-send/cloud-send.ts'
 import { itemKey } from '../cloud-send/kinds.ts'
 import { botsAmong, readSummary } from '../cloud-send/summary.ts'
 import { readAutomation, switchOn } from '../one-home/automations.ts'
+import { refuseWithoutFiles } from '../one-home/failure.ts'
 import type { LeaseUser } from '../one-home/move-lease.ts'
 import type { HomeHere } from '../one-home/needs.ts'
 import { botsOf, choiceIn, type Notes } from './chosen-record.ts'
@@ -98,7 +99,7 @@ export function toMyCloud(move: BotMove, needs: Needs): MoveSides {
       await lines.hold()
       return {}
     },
-    carry: async ({ final }) => send.send({ reason: 'move', final, ...(await pass()) }),
+    carry: async ({ final }) => refuseWithoutFiles(await send.send({ reason: 'move', final, ...(await pass()) })),
     async arrived() {
       return isWholeThere(await send.check(await pass())) && (await areThere())
     },
