@@ -20,8 +20,16 @@ type Facts = Pick<Move, 'heldBy' | 'queuedFor'> & {
 export function lineOf(journal: OneHomeJournal | null, facts: Facts): object | null {
   if (!journal || journal.paused || (journal.told && journal.phase !== 'keeping')) return null
   const place = journal.cloud.name
-  return { ...said(journal, facts), ...(place !== undefined && { place }) }
+  return place === undefined ? said(journal, facts) : { ...ofServer(said(journal, facts), place), place }
 }
+
+/** A send calls wherever it goes My Cloud. The person knows their server by its name. */
+const ofServer = (line: object, name: string): object =>
+  JSON.parse(
+    JSON.stringify(line, (key, said) =>
+      key === 'error' && typeof said === 'string' ? said.replaceAll('My Cloud', name) : said,
+    ),
+  )
 
 function said(journal: OneHomeJournal, facts: Facts): object {
   const { phase, lost, elsewhere, kept, gone, sole, behind, updating, restoreId } = journal

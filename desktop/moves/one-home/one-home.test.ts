@@ -178,6 +178,16 @@ test('what never arrives holds the move back only until a second try ends the sa
   assert.deepEqual(did(), [])
 })
 
+test('what fails on the way to a server of the person’s own is told by its name', async () => {
+  const cloud = { origin: 'https://ana.example', account: 'ana', name: 'Garage' }
+  const { start, ends } = madeUpMove({ phase: 'copy', cloud })
+  const error = 'My Cloud did not list its files.'
+  ends.result = { ...ends.result, failed: [{ key: 'files', kind: 'files', label: 'Files', error }] }
+  const home = start()
+  await home.kick()
+  assert.partialDeepStrictEqual(home.view(), { failing: { error: 'Garage did not list its files.' }, place: 'Garage' })
+})
+
 test('without room for their files the bots stay, and this computer never stops for it', async () => {
   const { start, did, journal, ends, clock } = madeUpMove({ phase: 'copy' })
   const error = 'My Cloud does not have enough space.'
