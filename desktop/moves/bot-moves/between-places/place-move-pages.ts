@@ -178,26 +178,23 @@ export function createPlaceMovePages({
     const key = livesOn(row)
     const [me, from] = [await places.ready('computer'), key && (await places.ready(key))]
     if (!me || !from) return null
-    try {
-      const [listed, theirs, hooks, mine] = await Promise.all([
-        ask(from, BOTS),
-        ask(from, AIS_ROUTE),
-        ask(from, '/api/webhooks'),
-        perhaps(here(AIS_ROUTE)),
-      ])
-      const bot = readCloudBots(listed).find(({ id }) => id === row.id)
-      return (
-        bot && {
-          bot: { id: bot.id, name: bot.name },
-          ai: missingAi(bot, theirs, mine),
-          folder: null,
-          to: { key: 'computer', name: me.name },
-          from: { key: from.key, name: from.name },
-          webhooks: (webhooks(hooks)?.webhooks ?? []).filter(({ botId }) => botId === bot.id).length,
-        }
-      )
-    } finally {
-    }
+    const [listed, theirs, hooks, mine] = await Promise.all([
+      ask(from, BOTS),
+      ask(from, AIS_ROUTE),
+      ask(from, '/api/webhooks'),
+      perhaps(here(AIS_ROUTE)),
+    ])
+    const bot = readCloudBots(listed).find(({ id }) => id === row.id)
+    return (
+      bot && {
+        bot: { id: bot.id, name: bot.name },
+        ai: missingAi(bot, theirs, mine),
+        folder: null,
+        to: { key: 'computer', name: me.name },
+        from: { key: from.key, name: from.name },
+        webhooks: (webhooks(hooks)?.webhooks ?? []).filter(({ botId }) => botId === bot.id).length,
+      }
+    )
   }
   async function ask(place: MovePlace, route: string): Promise<unknown> {
     const { ok, body } = await (await place.open()).call('GET', route, undefined, { timeoutMs: ASK_MS })
