@@ -74,4 +74,11 @@ test('a folder goes to My Cloud and a bot’s work comes down, however often the
   await press('Remove them there')
   await becomes('synced')
   assert.equal(sent(), MANY - MANY / 3)
+
+  for (const more of [1, 2]) {
+    await app.account('signOut')
+    await app.signIn('ana@example.com')
+    writeFileSync(join(folder, `more ${more}.txt`), 'more')
+    await until('what was saved after signing in again', () => sent() === MANY - MANY / 3 + more)
+  }
 })

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import fs, { existsSync, mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { computerWithFolders as computer, LONG_AGO } from '../../test/support/computer-with-folders.ts'
@@ -145,10 +146,24 @@ test('bots’ work lies in a folder for each bot and conversation, from the day 
   assert.equal(files.localFolder('outputs'), join(home, 'Documents/Zelk'))
   // A saved file is at My Cloud once the person has stopped writing to it.
   put('Project/a.txt')
-  const { shared } = await files.share(join(home, 'Project'))
+  writeFileSync(join(workOf(id, threadId), 'second.md'), 'Hello')
+  const room = t.mock.method(fs, 'statfsSync', () => ({ blocks: 2, bavail: 1, bsize: 1 }))
+  syncBuiltinESMExports()
+  const { shared, outputs } = await files.share(join(home, 'Project'))
+  assert.equal(outputs.problem, 'full')
+  room.mock.restore()
+  syncBuiltinESMExports()
   writeFileSync(join(home, 'Project/a.txt'), 'newer')
   await files.answerDeletes(shared[0]?.id, false)
   assert.equal(files.state().shared[0]?.status, 'copying')
   assert.ok(clock.waits().some((ms) => ms > 0 && ms <= 2_000))
+  // One answer breaks off.
+  cloud.wish({ wishes: [{ at: 'GET /api/sync', times: 1, fate: 'cut' }] })
+  await files.answerDeletes(shared[0]?.id, false)
+  assert.equal(files.state().phase, 'offline')
+  await clock.pass(3_000)
+  for (let turn = 0; turn < 200 && files.state().phase !== 'idle'; turn += 1)
+    await new Promise((done) => setTimeout(done, 10))
+  assert.equal(files.state().phase, 'idle')
   await files.close()
 })

@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { StartChild } from '../../platform/children.ts'
 import type { CloudPowerGate } from '../cloud/clouds/power-gate.ts'
+import { stepAfter } from '../ground/backoff.ts'
 import { type Clock, realClock } from '../ground/clock.ts'
 import type { Log } from '../ground/log.ts'
 import type { Fetch } from '../ground/requests.ts'
@@ -21,6 +22,8 @@ import { createRunPass } from './run-pass.ts'
 import { createSyncClient } from './sync-client.ts'
 
 const FULL_PASS_MS = 5 * 60_000
+/** One answer that breaks off ends a pass, though My Cloud may be there. */
+const AGAIN_MS = [3_000, 15_000, 60_000]
 
 class FolderRefused extends Error {
   readonly refusal: FolderRefusal
@@ -86,10 +89,13 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
   const runPass = createRunPass({ ...needs, disk, settings, fetch, state, outputsDir, followLending, again, now, over })
   const pass = createPasses(async (only) => {
     await runPass(only)
+    followFailures()
     // Without a folder to watch, nobody needs it until the next pass.
     if (!current().shared.length) disk.rest()
   })
   let nextPass = () => {}
+  let nextTry = () => {}
+  let failures = 0
   let listenAtOnce = () => {}
   let started = false
 
@@ -209,6 +215,7 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
     async close() {
       closed.abort(new DOMException('files are closed', 'AbortError'))
       nextPass()
+      nextTry()
       for (const { callOff } of looks.values()) callOff()
       await disk.end()
       await pass()
@@ -233,6 +240,15 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
       void pass()
       passLater()
     })
+  }
+
+  function followFailures() {
+    nextTry()
+    failures = state.now().phase === 'offline' ? failures + 1 : 0
+    nextTry =
+      failures > 0 && started && !over.aborted
+        ? clock.after(stepAfter(failures, AGAIN_MS), () => void pass())
+        : () => {}
   }
 
   /** A file that is written to again and again, such as a log, is looked at ever more seldom. */

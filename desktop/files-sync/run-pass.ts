@@ -4,6 +4,7 @@ import type { Log } from '../ground/log.ts'
 import type { Fetch } from '../ground/requests.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { FolderPassResult } from './disk/carry-out.ts'
+import type { LandingTexts } from './disk/lent-works.ts'
 import type { DeletesAnswer } from './disk/share-folder.ts'
 import type { DiskProcess } from './disk-process.ts'
 import type { CloudFilesEntry, FilesSettings } from './files-settings.ts'
@@ -23,6 +24,7 @@ interface Needs {
   readonly fetch: Fetch
   readonly state: FilesState
   readonly outputsDir: string
+  readonly texts: () => Pick<LandingTexts, 'diskFull'>
   readonly followLending: ReturnType<typeof createLentCopies>
   /** Whether a folder has more to do than there was time for, or a file that can only be read in a moment. */
   readonly again: (folderId: string, result: Pick<FolderPassResult, 'unfinished' | 'againInMs'>) => void
@@ -174,7 +176,7 @@ export function createRunPass(needs: Needs) {
           if (only && !only.has(folderId)) continue
           try {
             const result = await disk.ask('fetch', { origin, folderId, local })
-            outputs.problem ??= result.problem
+            outputs.problem ??= result.problem ?? (result.waitingBytes > 0 ? needs.texts().diskFull : null)
             needs.again(folderId, result)
           } catch (error) {
             if (passStopper(error)) throw error

@@ -152,6 +152,8 @@ export function openFilesSync({
   }
   function accountChanged() {
     const id = signedIn()
+    // A sign-out took the window's sign-in along.
+    if (myCloud() !== origin) signedInAt = Number.NEGATIVE_INFINITY
     if (id !== undefined && id !== owner) inTurn(() => follow(id))
     else if (myCloud() !== origin) files?.wake()
     origin = myCloud()

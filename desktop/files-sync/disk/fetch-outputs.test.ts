@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { linkSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, linkSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { TrashItem } from '../landing.ts'
@@ -45,7 +45,7 @@ async function botsWork(t: TestContext) {
 }
 
 test('a bot’s work lies among the person’s documents, without what tools would obey', async (t) => {
-  const { bot, pass, here, marked, work } = await botsWork(t)
+  const { bot, pass, here, marked, work, local } = await botsWork(t)
   for (const path of ['report.md', 'sub/table.csv', '.mcp.json', '.Claude/settings.json', 'sub/.git']) bot(path)
   assert.equal((await pass()).status, 'synced')
   assert.deepEqual(Object.keys(here()), ['report.md', 'sub/table.csv'])
@@ -53,6 +53,12 @@ test('a bot’s work lies among the person’s documents, without what tools wou
   rmSync(join(work, 'report.md'))
   await pass()
   assert.deepEqual(Object.keys(here()), ['report.md', 'sub/table.csv'], 'nothing here is removed')
+  rmSync(local, { recursive: true })
+  await pass()
+  assert.equal(existsSync(local), false, 'what the person removed stays away')
+  bot('new.md')
+  await pass()
+  assert.deepEqual(Object.keys(here()), ['new.md'])
 })
 
 test('what the person wrote stands, however often the bot writes its own version', async (t) => {

@@ -22,13 +22,14 @@ export async function fetchOutputs(pass: OutputsPass): Promise<FolderPassResult>
   const { client, state, folderId, local, now = Date.now, goesOn = () => true } = pass
   const { platform = process.platform, trashItem, markDownloaded = async () => {}, freeBytes = roomAt } = pass
   const result = newResult()
-  mkdirSync(local, { recursive: true })
   const { base, scan } = await scanFolder(pass)
   const isWritable = (path: string) => !neverFromCloud(path) && (platform !== 'win32' || windowsProblem(path) === null)
   const cloud = await cloudFiles(pass, isWritable)
   const spelled = ignoresCase(local, platform) ? asSpelledIn(cloud) : <Listing>(listing: Listing) => listing
   const pc = spelled(scan.entries)
   const { downloads, records } = planOutputs({ base: spelled(base), pc, cloud })
+  // A folder that the person removed comes back with something new in it.
+  if (downloads.length > 0) mkdirSync(local, { recursive: true })
   result.files = cloud.size
   result.done = result.files - downloads.length
   result.unfinished = scan.cutShort

@@ -31,24 +31,35 @@ test('a burst of changes is told once, from every folder that is there now', asy
   assert.deepEqual(told, [])
   await clock.pass(100)
   assert.deepEqual(told, ['one'])
-  open.get('/a')?.()
+  // A program writes its log without end.
+  for (let second = 0; second < 31; second += 0.5) {
+    open.get('/a')?.()
+    await clock.pass(500)
+  }
+  assert.deepEqual(told, ['one', 'one', 'one'])
   forget('one')
   await clock.pass(5_000)
-  assert.deepEqual([told, open.size], [['one'], 0])
+  assert.deepEqual([told.length, open.size], [3, 0])
 })
 
-test('a saved file is noticed', async (t) => {
+test('a saved file is noticed, also in a folder that was removed and made anew', async (t) => {
   const folder = mkdtempSync(join(tmpdir(), 'watch-'))
   t.after(() => rmSync(folder, { recursive: true }))
   mkdirSync(join(folder, 'sub'))
   const heard = new EventTarget()
   const { follow, forget } = watchFolders({ changed: (id) => heard.dispatchEvent(new Event(id)) })
   follow('one', [folder, join(folder, 'sub')])
-  const told = once(heard, 'one')
   // Nothing else keeps this process alive.
   const alive = setInterval(() => {}, 1_000)
-  writeFileSync(join(folder, 'sub/a.txt'), 'x')
-  await told
+  for (const text of ['x', 'y']) {
+    const told = once(heard, 'one')
+    writeFileSync(join(folder, 'sub/a.txt'), text)
+    await told
+    rmSync(join(folder, 'sub'), { recursive: true })
+    mkdirSync(join(folder, 'sub'))
+    await once(heard, 'one')
+    follow('one', [folder, join(folder, 'sub')])
+  }
   clearInterval(alive)
   forget('one')
 })
