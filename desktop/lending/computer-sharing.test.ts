@@ -143,7 +143,7 @@ test('where a lent folder has become a file, a Cloud still has all the others', 
 
 test('commands stay off once the person took them back, also while nobody can tell whose the Clouds are', async (t) => {
   const lending = await createMadeUpLending(t)
-  const { clock, facts, places, tell, file } = lending
+  const { clock, facts, places, tell, file, summary } = lending
   facts.status = 'connected'
   const first = await lending.open()
   await clock.pass(SECOND)
@@ -157,6 +157,9 @@ test('commands stay off once the person took them back, also while nobody can te
   await clock.pass(SECOND)
   assert.equal(second.cloudState(places.cloud).connected, true)
   assert.match(await tell('cloud', 'run echo yes'), /not enabled/)
+  second.pause()
+  assert.deepEqual([summary()?.clouds, summary()?.terminalSwitch], [['My Cloud', 'Studio'], true])
+  await second.resume()
   facts.status = 'connected'
   second.cloudChanged()
   await clock.pass(SECOND)

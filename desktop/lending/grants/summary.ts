@@ -65,7 +65,7 @@ export function summaryOf(view: LendingView): LendingSummary {
   }
   const on = places.filter(isOn)
   const lent = paused ? [] : on
-  const servers = on.filter(({ id }) => record(id)?.own)
+  const clouds = [...new Set([...ownClouds, ...on.filter(({ id }) => isCloudGrant(record(id)))])]
   const botsAt = ({ id }: RemoteEntry) => (status(id).connected ? view.bots(id) : [])
   const browsing = lent.find(({ id }) => view.browses(id))
   const using = lent.filter((place) => job?.place === place.id || botsAt(place).length > 0 || view.browses(place.id))
@@ -80,7 +80,8 @@ export function summaryOf(view: LendingView): LendingSummary {
 
   return {
     lending: lent.map(({ id }) => id),
-    clouds: names(paused ? [...ownClouds, ...servers] : lent),
+    // While the service is out, a new launch doesn't know which Clouds are the person's own.
+    clouds: names(paused ? [...new Set([...ownClouds, ...on])] : lent),
     waiting: names(lent.filter((place) => !isThere(place))),
     ...(problems.length > 0 && { problems }),
     ...(lent.some((place) => isCloudGrant(record(place.id)) && !view.isOwnHome(place) && isThere(place)) && {
@@ -90,8 +91,8 @@ export function summaryOf(view: LendingView): LendingSummary {
     ...(bots.length > 0 && { bots }),
     paused,
     ...(view.isPauseUnsaved && { pauseError: t('native.lendTray.pauseUnsaved') }),
-    terminal: ownClouds.some(view.lendsTerminal),
-    terminalSwitch: ownClouds.length > 0,
+    terminal: clouds.some(view.lendsTerminal),
+    terminalSwitch: clouds.length > 0,
     ...(commands.length > 0 && { serverCommands: commands }),
     busy: job ? { env: job.place, action: job.action } : browsing ? { env: browsing.id, action: 'internet' } : null,
     screen: view.screen,
