@@ -141,6 +141,26 @@ test('where a lent folder has become a file, a Cloud still has all the others', 
   assert.equal(await tell('cloud', 'read notes/plan.md'), 'Water the plants')
 })
 
+test('a lent folder on a drive that is put in later is soon within reach', async (t) => {
+  const lending = await createMadeUpLending(t)
+  const { clock, facts, places, told } = lending
+  const path = join(lending.folder, 'stick')
+  mkdirSync(path)
+  facts.status = 'connected'
+  const first = await lending.open()
+  await first.saveCloud(places.cloud, { folders: [{ id: crypto.randomUUID(), path, write: true }] })
+  first.close()
+  renameSync(path, `${path}-away`)
+  await lending.open()
+  await clock.pass(SECOND)
+  const folders = () =>
+    Object(told.findLast(({ name, route }) => name === 'cloud' && route === 'connect')?.body).folders
+  assert.equal(folders().length, 1)
+  renameSync(`${path}-away`, path)
+  await clock.pass(MINUTE)
+  assert.equal(folders().length, 2)
+})
+
 test('commands stay off once the person took them back, also while nobody can tell whose the Clouds are', async (t) => {
   const lending = await createMadeUpLending(t)
   const { clock, facts, places, tell, file, summary } = lending

@@ -55,6 +55,8 @@ export interface SharedFolder {
   readonly home?: true | undefined
   /** The whole drive that Windows runs from. */
   readonly system?: true | undefined
+  /** A disk of its own began here. Without that disk, an empty folder stands in its place. */
+  readonly drive?: true | undefined
 }
 
 /** What of a grant decides over a job. Only what is exactly true is lent. */

@@ -53,6 +53,7 @@ export function checkFolder({ picked, home, homeEdits, platform = process.platfo
       write: picked.write && (homeEdits || !isWhole),
       ...(isHome && { home: true as const }),
       ...(isSystem && { system: true as const }),
+      ...(isRoot(path, found.dev) && { drive: true as const }),
     }
     return { folder }
   } catch (error) {

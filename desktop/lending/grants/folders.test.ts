@@ -59,6 +59,8 @@ test('a lent folder that is away is left out and stays lent, and nothing that ta
   )
   symlinkSync(join(home, 'away'), join(home, 'photos'))
   assert.deepEqual(names(await folders.there(lent)), ['plans'])
+  // An empty folder stands where a drive was.
+  assert.deepEqual(await folders.there(lent.map((folder) => ({ ...folder, drive: true }))), [])
   rmSync(join(home, 'photos'))
   writeFileSync(join(home, 'photos'), '')
   await assert.rejects(folders.there(lent), { code: 'NOT_FOLDER' })

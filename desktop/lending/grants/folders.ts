@@ -53,7 +53,8 @@ export function createFolders(look: LookAtFolder) {
       return lent.filter((folder, at) => {
         const found = looked[at] as FolderLook
         // A link that somebody put in its place leads to what nobody lent.
-        if ('folder' in found) return found.folder.path === folder.path
+        if ('folder' in found)
+          return found.folder.path === folder.path && (!folder.drive || found.folder.drive === true)
         if (found.refused === 'GONE') return false
         throw refusal(found.refused, found.why)
       })

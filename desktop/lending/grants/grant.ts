@@ -63,6 +63,7 @@ const folder = v.object({
   write: v.boolean(),
   home: v.optional(v.literal(true)),
   system: v.optional(v.literal(true)),
+  drive: v.optional(v.literal(true)),
 })
 const own = v.optional(v.literal(true))
 const REASONS = ['you', 'signed-out', 'account-changed', 'machine-changed', 'not-own'] as const

@@ -171,6 +171,7 @@ test('what can not be done is refused in words, and leaves everything as it was'
     [{ folders: [] }, 'This folder has not been shared with this server'],
     [{ folder: lend(home, { write: false }) }, 'This folder is read-only'],
     [{ folder: lend(join(home, 'notes/up')) }, 'Shared folder moved. Choose it again in Settings.'],
+    [{ folder: lend(join(home, 'notes'), { drive: true }) }, 'The drive of this folder is not there'],
     [{ signal: AbortSignal.abort() }, STOPPED],
   ] as const)
     assert.equal(await ask('write_file', 'new/deep/file', { content: '' }, more), refusal)

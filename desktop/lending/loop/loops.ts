@@ -23,6 +23,8 @@ const EMPTY_MS = 1_000
 const LEASE_ANSWER_MS = 4_000
 /** Others may have been let into a server of the person's own meanwhile. */
 const STILL_OWN_MS = 5 * 60_000
+/** The drive of a folder that wasn't there may be in by now. */
+const AWAY_MS = 30_000
 
 /** How lending to one place goes now. */
 export interface Status {
@@ -161,8 +163,13 @@ export function createLoops(needs: LoopNeeds) {
       void links.keep(place, signal)
     }
     let provenAt = clock.now()
+    let lookedAt = clock.now()
     for (;;) {
       await answerNext(run, there)
+      if (there.length < lent.length && !isWithin(AWAY_MS, lookedAt, clock.now())) {
+        lookedAt = clock.now()
+        if ((await folders.there(lent)).length !== there.length) return
+      }
       if (!isOwnServer(grant) || isWithin(STILL_OWN_MS, provenAt, clock.now())) continue
       await provenGrant(run)
       provenAt = clock.now()

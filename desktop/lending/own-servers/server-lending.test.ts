@@ -112,6 +112,7 @@ test('a switch lends a server of one’s own apps and screen; its own page can p
   await ask('its', 'lend:choose')
   await ask('its', 'lend:allow-screen')
   assert.deepEqual(settings, ['office', 'system'])
+  assert.equal(asked('office').filter((route) => route === 'disconnect').length, 1, 'of what had ended already')
 
   // Neither a Cloud's nor a team's page changes anything.
   for (const [place, why] of [
@@ -241,6 +242,14 @@ test('a server that the person adds is lent to if they wished for that, by its w
   assert.ok(found)
   sharing.decline(office, found, { own: true })
   assert.deepEqual([await sharing.ownOffer(office), sharing.state('office').enabled], [null, false])
+
+  // Its pairing page signs the person in and goes on, while the app still asks who they are there.
+  await window.signIn(running.office)
+  await ask('ours', 'lend:wish', host, true)
+  const wishes = [{ at: 'GET /api/auth/session', times: 1, answer: { status: 401, body: {} } }]
+  running.office.wish({ wishes })
+  await Promise.all([servers.offer(office), servers.offer(office)])
+  assert.equal(sharing.state('office').enabled, true)
 })
 
 test('a server that others sign in to is asked about once for each pairing, and only where that is allowed', async (t) => {

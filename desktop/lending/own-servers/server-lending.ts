@@ -70,7 +70,8 @@ export function createServerLending(needs: ServerLendingNeeds) {
   const { sharing, boxes, desk, window, isCandidate, othersAllowed, clock = realClock, t } = needs
   const refusals = new Map<string, { readonly origin: string; readonly at: number; readonly why: OwnRefusal | null }>()
   const boxesOpen = new Map<string, Promise<boolean>>()
-  const offering = new Set<string>()
+  /** By place: whether another page came meanwhile. The one before it may have been the pairing page. */
+  const offering = new Map<string, boolean>()
 
   function saved(id: unknown): RemoteEntry {
     const place = needs.places().find((one) => one.id === id)
@@ -221,15 +222,19 @@ export function createServerLending(needs: ServerLendingNeeds) {
 
     /** A server's page has loaded: it is lent to if the person wished for that as they added it. Never fails. */
     async offer(place: RemoteEntry) {
-      if (offering.has(place.id)) return
-      offering.add(place.id)
-      try {
-        await offerTo(place)
-      } catch (error) {
-        needs.log(`computer sharing offer: ${reasonOf(error)}`)
-      } finally {
-        offering.delete(place.id)
+      if (offering.has(place.id)) {
+        offering.set(place.id, true)
+        return
       }
+      do {
+        offering.set(place.id, false)
+        try {
+          await offerTo(place)
+        } catch (error) {
+          needs.log(`computer sharing offer: ${reasonOf(error)}`)
+        }
+      } while (offering.get(place.id))
+      offering.delete(place.id)
     },
   }
 

@@ -38,7 +38,7 @@ export const namesOn = ({ levels, missing }: Way) => [...levels.map(({ name }) =
 export const pathTo = ({ levels }: Way, at: number) => join(...levels.slice(0, at + 1).map(({ name }) => name))
 
 /** Goes one name at a time and follows no link, wherever that leads. */
-export function walk({ path }: Pick<SharedFolder, 'path'>, relative = ''): Way {
+export function walk({ path, drive }: Pick<SharedFolder, 'path' | 'drive'>, relative = ''): Way {
   const asked = partsOf(relative)
   if (realpathSync.native(path) !== path) throw new Refusal(MOVED)
   const { root } = parse(path)
@@ -75,6 +75,11 @@ export function walk({ path }: Pick<SharedFolder, 'path'>, relative = ''): Way {
     here.close()
     throw error
   }
+  const diskOf = (at: number) => levels[at]?.id.split(':')[0]
+  if (drive && lent.length > 0 && diskOf(lent.length) === diskOf(lent.length - 1)) {
+    here.close()
+    throw new Refusal('The drive of this folder is not there')
+  }
   const missing = names.slice(levels.length - 1)
   const beyond = [...file, ...missing]
   return {
@@ -90,7 +95,7 @@ export function walk({ path }: Pick<SharedFolder, 'path'>, relative = ''): Way {
 
 /** The way, unless `refuse` fails for it. */
 export function allowedWay(
-  folder: Pick<SharedFolder, 'path'>,
+  folder: Pick<SharedFolder, 'path' | 'drive'>,
   relative: string | undefined,
   refuse: (way: Way) => void,
 ) {
