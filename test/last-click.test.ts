@@ -64,6 +64,21 @@ test('a server that turns out to be away leaves the window to the team that was 
   assert.equal(shown(), acme.origin)
 })
 
+test('the box that says that a server is silent closes with the next click on a place', async (t) => {
+  const { laptop, acme, sheet, shown, trouble } = await evening(t)
+  const click = await sheet()
+  const boxes = () => laptop.desktop().seen.boxes.filter(({ message }) => message === 'Garage can’t be reached')
+  trouble('garage', { fate: 'lost' })
+  for (const _ of [1, 2]) {
+    click('Garage')
+    await pass(MINUTE)
+  }
+  assert.equal(boxes().length, 1)
+  click('Acme')
+  await pass(MINUTE)
+  assert.deepEqual([shown(), boxes()], [acme.origin, []])
+})
+
 test('bots that come home leave a person where they are, also when the app opens again for them', async (t) => {
   const { hosted, cloud, acme, sheet, journal, shown } = await evening(t)
   const click = await sheet()

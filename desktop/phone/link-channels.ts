@@ -17,7 +17,10 @@ export function linkChannels(
   const answers: Readonly<Record<string, (opened: Opened, ...given: readonly unknown[]) => unknown>> = {
     state: ({ link }) => link.state(),
     start: ({ link }, routes) => link.start(Array.isArray(routes) ? routes : undefined),
-    stop: ({ link }) => link.stop(),
+    stop({ link, ways }) {
+      ways.calledOff()
+      return link.stop()
+    },
     'keep-awake'({ link }, on) {
       link.settings.keepAwake(Boolean(on))
       return link.state()

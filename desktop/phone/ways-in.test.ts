@@ -100,6 +100,9 @@ test('the last click wins, however long Tailscale takes to answer', async () => 
   const computers = (on: boolean) => () => ways.turnComputers(on)
   await whileAsked(phones(true), computers(true), phones(false))
   assert.equal(tailscale().on, false)
+  // Phones are turned off altogether.
+  await whileAsked(phones(true), computers(true), async () => ways.calledOff())
+  assert.equal(tailscale().on, false)
   await whileAsked(computers(true), phones(true))
   assert.deepEqual(tailscale(), { on: true, since: 5, name, computers: true })
 })

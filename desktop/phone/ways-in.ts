@@ -65,6 +65,11 @@ export function createWaysIn({
   }
 
   return {
+    /** Phones were turned off altogether: what Tailscale still says turns nothing on. */
+    calledOff() {
+      clicks.phones += 1
+      clicks.computers += 1
+    },
     async turn(way: unknown, on: boolean): Promise<Told> {
       if (!isRoute(way)) return state()
       if (way === 'tailscale') return turnTailscale(on)

@@ -76,6 +76,8 @@ export function wireSwitching(needs: Needs) {
   const { server, supervisor, launcher, request } = localServer
   const window = mainWindow.current
   const homePlaces = createHomePlaces({ file: jsonFile(needs.path('home-place.json')), places, log })
+  /** Ends with the click that began it. */
+  let clicked = new AbortController()
   const clicks = createPlaceSwitch<PlaceBefore>({
     changed() {
       if (!clicks.target()) {
@@ -84,7 +86,11 @@ export function wireSwitching(needs: Needs) {
       }
       needs.tell.circlesChanged()
     },
-    stop: () => home.stopOpening(),
+    stop() {
+      clicked.abort()
+      clicked = new AbortController()
+      home.stopOpening()
+    },
     kept: () => ({ id: places.current().activeId, opens: homePlaces.remembered() }),
     pageSettled: () => pageSettled(window()),
     log,
@@ -132,7 +138,7 @@ export function wireSwitching(needs: Needs) {
       tunnelReady: needs.tunnelReady,
       opens: createServerCheck({
         fetch: profiles.get().fetch,
-        desk,
+        desk: { ask: (question) => desk.ask(question, undefined, clicked.signal) },
         forget: (id) => saving.forget(id, { confirmed: true }),
         isTaken: profiles.isTaken,
         isStranger: needs.knownServers.isStranger,
