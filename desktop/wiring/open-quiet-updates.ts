@@ -14,6 +14,11 @@ export const openQuietSignals = (
     local: localServer.request,
     place: () => switching.home.pageOrigin(),
     cloudFetch: cookieRequests.fetch,
-    asleep: account.gate.asleep,
+    asleep() {
+      const shown = switching.home.pageOrigin()
+      if (!shown || shown === account.myCloud()) return account.gate.asleep()
+      const { clouds = [] } = account.client()?.state() ?? {}
+      return clouds.find(({ origin }) => origin === shown)?.power?.state === 'asleep'
+    },
     busy,
   })

@@ -55,6 +55,7 @@ test('what the app asks by itself goes only to the server that the person saw at
 
   for (const origin of [HOME, ON_TAILNET])
     assert.equal(await goes(start(), origin), true, 'the person has just saved it')
+  assert.equal(await goes(start(), 'http://garage.example:8799'), false, 'anybody on the way could read along')
   answers = STRANGER
   const servers = start()
   for (const origin of [HOME, ON_TAILNET]) assert.equal(await goes(servers, origin), false, 'another network')

@@ -9,7 +9,7 @@ import type { Fetch } from '../../ground/requests.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { identity, LOOK_MS, whoAnswers } from '../places-together/who-answers.ts'
 import { readDescriptor } from './descriptor.ts'
-import { changesWithNetwork } from './server-address.ts'
+import { allowedServerOrigin, changesWithNetwork } from './server-address.ts'
 import { nameOf, type ServerKeys } from './server-keys.ts'
 
 /** How long nobody else can have come to answer at an address. */
@@ -27,8 +27,8 @@ const document = cleaner(v.object({ v: v.literal(1), servers: fittingEntries(ide
 export function createKnownServers({
   file,
   keys,
-  fetch,
-  cookieFetch,
+  fetch: anyFetch,
+  cookieFetch: anyCookieFetch,
   isTaken,
   clock = realClock,
   // A computer that slept may wake in another network.
@@ -49,6 +49,7 @@ export function createKnownServers({
   readonly addresses?: () => unknown
   readonly log: Log
 }) {
+  const [fetch, cookieFetch] = [toAllowed(anyFetch), toAllowed(anyCookieFetch)]
   const plainFetch = keys.proven(fetch)
   const answers = new Map<string, { readonly age: () => number; readonly who: Promise<string | undefined> }>()
   let held: ReturnType<typeof document>
@@ -162,5 +163,13 @@ export function createKnownServers({
     },
   }
 }
+
+/** Nobody on the way may read along: an address of that kind is never asked anything. */
+const toAllowed =
+  (fetch: Fetch): Fetch =>
+  async (url, init) => {
+    if (!allowedServerOrigin(new URL(url).origin)) throw new TypeError('This address isn’t encrypted.')
+    return fetch(url, init)
+  }
 
 export type KnownServers = ReturnType<typeof createKnownServers>

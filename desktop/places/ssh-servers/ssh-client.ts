@@ -71,6 +71,8 @@ export function createSshClient({
       'ServerAliveCountMax=3',
       // The person's own, for their terminal, would keep ours from running.
       'RemoteCommand=none',
+      // Their forwards may be held by a session of theirs, and are nothing for a script. Ours is there whatever they say.
+      `ClearAllForwardings=${share ? 'yes' : 'no'}`,
       ...sharing,
     ]
     return ['-F', configFile(), ...optionsOf(options), ...(sshPort ? ['-p', String(sshPort)] : [])]
@@ -83,9 +85,8 @@ export function createSshClient({
   async function run(target: string, script: string, { sshPort, onLine, signal }: RunOptions = {}): Promise<SshRun> {
     let ssh: ChildProcess
     try {
-      // Forwards of the person's own may be held by a session of theirs, and are nothing for a script.
-      const options = [...base({ sshPort, share: true }), ...optionsOf(['ClearAllForwardings=yes'])]
-      ssh = spawn('ssh', [...options, '-T', '--', target, 'sh -s'], { env, windowsHide: true, stdio: 'pipe' })
+      const options = [...base({ sshPort, share: true }), '-T', '--', target, 'sh -s']
+      ssh = spawn('ssh', options, { env, windowsHide: true, stdio: 'pipe' })
     } catch (error) {
       return { code: 255, stderr: reasonOf(error) }
     }

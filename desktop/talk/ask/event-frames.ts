@@ -42,7 +42,8 @@ export async function* readFrames(body: ReadableStream<Uint8Array>, signal: Abor
   let data: string[] = []
   try {
     while (!signal.aborted) {
-      const { done, value } = await reader.read()
+      // A server that goes away breaks off, and says no end.
+      const { done, value } = await reader.read().catch(() => ({ done: true, value: undefined }))
       if (done) return
       const lines = (rest + value).split('\n')
       rest = lines.pop() ?? ''

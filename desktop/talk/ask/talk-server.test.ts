@@ -64,6 +64,7 @@ function start(answers: Record<string, () => Response | Promise<Response>> = {},
       await settle()
     },
     hangUp: () => events.close(),
+    breakOff: () => events.error(new TypeError('terminated')),
     ask(signal = new AbortController().signal) {
       const updates: unknown[] = []
       const chat = { botId: 'b/1', threadId: 't1' }
@@ -178,11 +179,13 @@ test('how an ask ends', async () => {
     [[], 'server-down'],
     [[{ kind: 'hello' }, echo], 'lost'],
   ] as const) {
-    const { tell, ask, hangUp } = start()
-    const { over } = ask()
-    await tell(...frames)
-    hangUp()
-    await assert.rejects(over, { code })
+    for (const how of ['hangUp', 'breakOff'] as const) {
+      const { tell, ask, [how]: end } = start()
+      const { over } = ask()
+      await tell(...frames)
+      end()
+      await assert.rejects(over, { code })
+    }
   }
   // The server is gone before it has taken the words.
   const dying = Promise.withResolvers<Response>()
