@@ -62,6 +62,7 @@ export function openBackups({
     fetch: profiles.get().fetch,
     onState: (state) => void tellThisComputer(window(), 'company-backups:state-changed', state),
   })
-  void client.whenRestored().then(backups.schedule.start)
+  // Before it has looked at the portal, nobody knows whether that takes backups, and one that is overdue would rest first.
+  void client.start().then(backups.schedule.start)
   return backups
 }

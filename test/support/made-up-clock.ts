@@ -43,3 +43,7 @@ export function createMadeUpClock() {
 
 /** Lets everything run that waits on nothing but promises. */
 export const settle = () => new Promise((done) => setImmediate(done))
+
+/** An answer as whoever asked gets it: none comes once they have called the question off. */
+export const unlessCalledOff = <T>(answer: T, signal: AbortSignal | null | undefined): Promise<Awaited<T>> =>
+  Promise.race([answer, new Promise<never>((_, fail) => signal?.addEventListener('abort', () => fail(signal.reason)))])

@@ -71,20 +71,30 @@ test('a token that can’t be saved, or that nobody wants any more, is ended at 
   assert.equal(unsaved.asked.at(-1), 'DELETE session (signed)')
   assert.deepEqual(unsaved.lines, ['[cloud] the sign-in could not be saved: no keyring'])
 
-  const cancelled = createMadeUpAccount()
-  await cancelled.account.start()
-  await cancelled.account.begin()
-  let written = () => {}
-  const { write } = cancelled.file
-  cancelled.file.write = (record) =>
-    record ? new Promise((done) => (written = () => done(write(record)))) : write(record)
-  await cancelled.clock.pass(5_000)
-  void cancelled.account.cancel()
-  written()
-  await settle()
-  assert.deepEqual(told([cancelled.account.state()]), ['signed-out'])
-  assert.equal(cancelled.asked.filter((route) => route.startsWith('DELETE')).length, 1)
-  assert.ok(!cancelled.asked.includes('GET session (signed)'))
+  // While the service answers, and while that is saved.
+  for (const moment of ['answer', 'save']) {
+    const { account, clock, answers, asked, file, grant } = createMadeUpAccount()
+    const late = Promise.withResolvers<void>()
+    const { write } = file
+    if (moment === 'answer') {
+      const { origin: _, token: accessToken, ...identity } = grant
+      answers['POST token'] = () => late.promise.then(() => Response.json({ ...identity, accessToken }))
+    } else
+      file.write = async (record) => {
+        if (record) await late.promise
+        return write(record)
+      }
+    await account.start()
+    await account.begin()
+    await clock.pass(5_000)
+    void account.cancel()
+    late.resolve()
+    await settle()
+    await settle()
+    assert.deepEqual(told([account.state()]), ['signed-out'], moment)
+    assert.equal(asked.filter((route) => route.startsWith('DELETE')).length, 1, moment)
+    assert.ok(!asked.includes('GET session (signed)'))
+  }
 })
 
 test('whoever is signed in isn’t kept waiting by a service that says nothing', async () => {

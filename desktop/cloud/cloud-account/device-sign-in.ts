@@ -86,7 +86,8 @@ export function createDeviceSignIn(core: AccountCore, needs: Needs) {
     if (attempt.expiresAt <= clock.now()) return refused('enrollment-expired')
     try {
       const body = { deviceCode: attempt.deviceCode }
-      const answer = await core.ask('token', { method: 'POST', body, signal: turn.signal })
+      // Never called off: a token that the service gives out by then has to be ended there.
+      const answer = await core.ask('token', { method: 'POST', body, signal: undefined })
       return (await adopt(answer, turn)) ? await signedIn() : core.state()
     } catch (error) {
       if (!turn.current()) return core.state()

@@ -1,4 +1,4 @@
-import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { createMadeUpClock, unlessCalledOff } from '../../../test/support/made-up-clock.ts'
 import { TOKEN_PREFIXES } from '../../ground/token-forms.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
@@ -54,11 +54,11 @@ export function createMadeUpAccount({ saved = null as unknown, attended = false 
     'DELETE session': () => ({}),
   }
 
-  async function fetch(url: string, { method, headers }: RequestInit) {
+  async function fetch(url: string, { method, headers, signal }: RequestInit) {
     const route = `${method} ${url.replace(`${origin}/api/cloud/desktop/`, '')}`
     asked.push(new Headers(headers).has('authorization') ? `${route} (signed)` : route)
     const end = answers[route]
-    return end ? end() : Response.json(good[route]?.())
+    return unlessCalledOff(end ? end() : Response.json(good[route]?.()), signal)
   }
 
   const account = createCloudAccountClient({

@@ -54,4 +54,6 @@ test('what goes with a backup comes from the very page that was asked, once, and
   const silent = assert.rejects(ask().answer, { code: 'workspace_busy' })
   await clock.pass(10_000)
   await silent
+  const closed = createAskPage({ hub: shell.hub, page: () => undefined, clock })
+  assert.deepEqual(await closed(signal, () => true), {}, 'a closed window keeps no backup back')
 })

@@ -25,10 +25,12 @@ export function createAskPage({
     if (frame?.main && isRecord(answer)) asked?.(page, answer)
   })
 
-  /** Fails where it can't be had now. `holds` says whether it would still be for the backup that it was asked for. */
+  /** Fails where it can't be had now, and is empty without a page. `holds` says whether it would still be for the backup that it was asked for. */
   return async (signal: AbortSignal, holds: () => boolean): Promise<object> => {
     const there = page()
-    if (asked || !there || signal.aborted) throw refusal('busy')
+    if (asked || signal.aborted) throw refusal('busy')
+    // Whoever has closed the window has their bots backed up all the same.
+    if (!there) return {}
     const requestId = randomUUID()
     const origin = URL.parse(there.url())?.origin
     const answered = Promise.withResolvers<object>()

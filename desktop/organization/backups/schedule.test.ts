@@ -105,8 +105,16 @@ test('a lost connection pauses it, and leaves the person a quarter of an hour on
   assert.deepEqual([it.runs, Object(it.record).scope], [[], 'ana'])
   await it.clock.pass(MINUTE)
   assert.equal(it.runs.length, 1)
+  // The person looks at another place meanwhile.
+  it.scope = undefined
+  it.schedule.changed()
+  await it.clock.pass(HOUR)
+  assert.equal(Object(it.record).lastBackupAt, it.clock.now())
 
   // Whoever signs in anew meanwhile has nothing go out in their name.
+  it.scope = ana
+  await it.clock.pass(DAY)
+  assert.equal(it.runs.length, 2)
   it.scope = { ...ana, generation: 2 }
   await it.clock.pass(HOUR)
   assert.equal(it.words().at(-1), 'paused Daily backup postponed')

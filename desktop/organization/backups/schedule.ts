@@ -217,7 +217,9 @@ export function createSchedule({
       publish('running')
       await run(stop.signal, found)
       if (!isMine()) return
-      goOn()
+      // The person may be looking at another place by now.
+      if (scope()) goOn()
+      stop.signal.throwIfAborted()
       const now = clock.now()
       await save({ lastBackupAt: now, nextBackupAt: now + DAY })
       if (isMine()) publish('waiting')
@@ -299,10 +301,11 @@ export function createSchedule({
     changed() {
       if (held.at !== 'on') return
       const found = look()
-      if (!found) running?.abort()
-      else if (isOlder(held.saved, found)) return void succeeds(adopt(held.saved, found)).then(plan)
-      else if (held.saved.scope !== found.key) return void succeeds(turnOff())
-      else if (view.message === TEXTS.away) publish('waiting')
+      // What is under way ends by itself once nobody may make it any more.
+      if (!found) return plan()
+      if (isOlder(held.saved, found)) return void succeeds(adopt(held.saved, found)).then(plan)
+      if (held.saved.scope !== found.key) return void succeeds(turnOff())
+      if (view.message === TEXTS.away) publish('waiting')
       plan()
     },
     close: () => void nextTurn({ at: 'closed' }),

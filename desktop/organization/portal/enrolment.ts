@@ -111,7 +111,8 @@ export function createEnrolment(core: PortalCore, needs: Needs) {
     if (attempt.expiresAt <= clock.now()) return refused('codeExpired')
     const { portalOrigin, deviceCode } = attempt
     try {
-      const request = { method: 'POST', body: { deviceCode }, signal: turn.signal }
+      // Never called off: what the portal gives out by then has to be ended there.
+      const request = { method: 'POST', body: { deviceCode } }
       const answer = await requests.json(portalOrigin, '/api/desktop/enrollment/token', request)
       return (await adopt(portalOrigin, answer, turn)) ? await signedIn() : core.state()
     } catch (error) {

@@ -1,4 +1,4 @@
-import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
+import { createMadeUpClock, unlessCalledOff } from '../../../test/support/made-up-clock.ts'
 import { ORGANIZATION_ENDED, TOKEN_PREFIXES } from '../../ground/token-forms.ts'
 import { createPortalClient } from './portal-client.ts'
 import type { PortalState } from './portal-state.ts'
@@ -114,7 +114,7 @@ export function createMadeUpPortal({ saved = null as unknown } = {}) {
       asked.push(by ? `${route} as ${by.at(-1)}` : route)
       requests.push(init)
       const end = answers[route]
-      return end ? end() : Response.json(good[route]?.() ?? {})
+      return unlessCalledOff(end ? end() : Response.json(good[route]?.() ?? {}), init.signal)
     },
     clock,
     onState: (state) => states.push(state),
