@@ -45,6 +45,7 @@ function begin(t: TestContext, before?: Disk) {
       if (body) {
         if (world.reportFails) throw refusal(500)
         reports.push(body)
+        await world.holds(name)
         return new Uint8Array()
       }
       asked.push(`${name.slice(0, 10)} ≤${maxBytes} in ${generation}`)
@@ -284,10 +285,14 @@ test('the portal hears what became of its packages: the newest state alone, once
   assert.equal(it.says('f'.repeat(64), [installed]), true)
   assert.equal(it.says(digest, []), true)
   it.says(digest, [installed])
+  const heard = Promise.withResolvers<void>()
+  it.world.holds = async (name) => name === '/report' && heard.promise
   await it.pass(4_999)
   assert.deepEqual(it.reports, [])
   await it.pass(1)
   assert.deepEqual(it.reports.splice(0), [{ libraryVersion: 1, digest, appVersion: '1.2.3', packages: [installed] }])
+  await it.look()
+  heard.resolve()
   await it.look()
   await it.pass(60_000)
   assert.deepEqual(it.reports, [])

@@ -11,7 +11,7 @@ interface Report extends InstallState {
 /** Tells the portal what became of its packages: the newest state alone, and each but once. */
 export function createReports({ send, clock }: { send: (report: Report) => Promise<unknown>; clock: Clock }) {
   let newest: Report | undefined
-  /** Nobody has heard it in this run, or the last try failed. */
+  /** Nobody was told it in this run, or the last try failed. */
   let isOwed = true
   let callOff: (() => void) | undefined
   let sending: Promise<void> | undefined
@@ -26,9 +26,10 @@ export function createReports({ send, clock }: { send: (report: Report) => Promi
   }
 
   async function post(report: Report) {
+    // From now on: a look at the portal in the meantime sends nothing twice.
+    isOwed = false
     try {
       await send(report)
-      if (newest === report) isOwed = false
     } catch {
       isOwed = true
     }
