@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { globSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { globSync, mkdtempSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -54,9 +54,18 @@ test('the makers hear of launches, crashes and days in use, nothing of the perso
   await first.app.ended
   const before = records()
   const { length } = told
-  // It opens the workspace that is off the grid, while the usual one allows everything.
-  await start()
+  // It opens the workspace that is off the grid, while the usual one allows everything. Then it is the other way round.
+  const next = await start()
   await until('the record of the next launch', () => records().some((one) => !before.includes(one)))
+  assert.equal(told.length, length)
+  const here = globSync(join(home.folder, '**/config.json')).find((file) => readFileSync(file, 'utf8').includes('Grid'))
+  assert.ok(here)
+  next.app.kill('SIGTERM')
+  await next.app.ended
+  renameSync(here, join(home.folder, 'data/config.json'))
+  const both = records()
+  await start()
+  await until('the record of the last launch', () => records().some((one) => !both.includes(one)))
   assert.equal(told.length, length)
 
   const sent = [JSON.stringify(told), ...before, ...records(), crashes]

@@ -17,6 +17,7 @@ export function openTelemetry({
   shell: { life, profiles, windows },
   env,
   launching: { lastVersion },
+  defaultDir,
   lease,
   preferences,
   appWindows,
@@ -29,7 +30,18 @@ export function openTelemetry({
     return { usageChosen() {} }
   }
 
-  const privacy = () => desktopPrivacy(jsonFile(join(lease.dir(), 'config.json')).read, env)
+  /** What the person forbade in the usual folder, they forbade this app: other workspaces begin without their choices. */
+  const privacy = () => {
+    const [usual, here] = [defaultDir, lease.dir()].map((dir) =>
+      desktopPrivacy(jsonFile(join(dir, 'config.json')).read, env),
+    )
+    if (!usual || !here) return undefined
+    return {
+      ...here,
+      usageData: here.usageData && usual.usageData,
+      dailyCheckin: here.dailyCheckin && usual.dailyCheckin,
+    }
+  }
   const analytics = createLaunchAnalytics({
     send,
     env,

@@ -70,13 +70,19 @@ test('each app has one window for each server, which opens as large as the last 
   assert.deepEqual([width, height], [821, 640])
 })
 
-test('an app whose server was away is there once the person wants it again', async (t) => {
-  const { apps, inside } = start(t)
+test('an app whose page has ended is there again by itself, and at once when the person wants it', async (t) => {
+  const { apps, clock, inside } = start(t)
   const page = apps.open(HERE, id)?.page
   assert.ok(page)
   await until('the page', () => !page.loading())
   inside(page).crash()
-  await nextTurn()
+  await clock.pass(0)
+  assert.ok(page.loading())
+  await until('the page once more', () => !page.loading())
+  // The next time, it may die of what it shows.
+  inside(page).crash()
+  await clock.pass(0)
+  assert.equal(page.loading(), false)
   apps.open(HERE, id)
   assert.ok(page.loading())
 })

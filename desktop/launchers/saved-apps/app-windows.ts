@@ -2,6 +2,7 @@ import type { Bridge, Page } from '../../../platform/pages.ts'
 import type { Picture } from '../../../platform/pictures.ts'
 import type { AppWindow, OwnLauncher, Windows } from '../../../platform/windows.ts'
 import { validAppId } from '../../app/links/app-links.ts'
+import { recoverPage } from '../../app/main-window/page-recovery.ts'
 import { bringBack } from '../../app/native/bring-back.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
@@ -90,6 +91,7 @@ export function createSavedAppWindows({
     fenceAppPage(window.page, { address, openOutside, log })
     window.page.on('gone', () => void empty.add(window))
     window.page.on('failed', ({ main }) => void (main && empty.add(window)))
+    recoverPage(window.page, { isLeft: () => true, openPlace: () => load(window, address), clock, log })
     load(window, address)
     return window
   }
