@@ -12,6 +12,13 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
   const journal = () => JSON.parse(readFileSync(file('one-home.json'), 'utf8'))
   const killAt = (at: string, pid: number, nth = 1) => cloud.wish({ wishes: [{ at, nth, times: 1, kill: pid }] })
 
+  /** Each start takes some of the few sign-in codes that there are in a while, for the service as well. */
+  async function minutesPass() {
+    rmSync(file('cloud-codes-custom.json'), { force: true })
+    await hosted.stop()
+    await hosted.start()
+  }
+
   const first = await start()
   await first.becomes('signed-out')
   assert.equal(await first.post('/api/bots', { id: 'scout', name: 'Scout' }), true)
@@ -36,16 +43,14 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
     ['POST /api/cloud-send/verify-secrets', 'check', 1],
     ['PATCH /api/routines', 'switch', 2],
   ] as const) {
+    await minutesPass()
     const app = launch()
     killAt(at, app.pid, nth)
     await app.ended
     assert.equal(journal().phase, phase)
   }
   cloud.wish({})
-  // Each start has taken some of the few sign-in codes. By now, minutes have passed, for the service as well.
-  rmSync(file('cloud-codes-custom.json'))
-  await hosted.stop()
-  await hosted.start()
+  await minutesPass()
   const last = await start({ showing: 'Signed in as its owner' })
   await until('the end of the move', () => journal().phase === 'done')
   const line = Object(await last.page.run('fwb.cloudSendPage.notice()')).move
