@@ -1,5 +1,6 @@
 import './journeys/stage.ts'
 import assert from 'node:assert/strict'
+import { readdirSync } from 'node:fs'
 import { test } from 'node:test'
 import { MINUTE, openLife } from './journeys/life.ts'
 import { pass } from './journeys/made-up-time.ts'
@@ -103,6 +104,27 @@ test('a click on this computer in the middle of a change of account counts as we
   await pass(MINUTE)
   const { profile } = Object(await laptop.ask('workspaces:state'))
   assert.deepEqual([profile, laptop.desktop().seen.boxes], ['default', []])
+})
+
+test('whoever signs out and quits at once is signed out, also while nobody answers, and right after a start', async (t) => {
+  const { laptop, trouble, signIn } = await evening(t, { keeps: true })
+  const silence = (...wishes: { fate: 'never' }[]) => {
+    trouble('hosted', ...wishes)
+    trouble('cloud', ...wishes)
+  }
+  for (const startsAnew of [false, true]) {
+    if (startsAnew) await laptop.quit()
+    silence({ fate: 'never' })
+    if (startsAnew) await laptop.start()
+    laptop.askAside('cloud-account:signOut')
+    await pass(500)
+    await laptop.quit()
+    const left = readdirSync(laptop.file('')).filter((name) => name.startsWith('cloud-account'))
+    assert.deepEqual(left, [], startsAnew ? 'after a start' : 'at any time')
+    silence()
+    await laptop.start()
+    await signIn('ana@example.com')
+  }
 })
 
 test('a link to a chat leads to the chats, also from the screen that says that a team is away', async (t) => {

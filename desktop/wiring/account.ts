@@ -202,9 +202,9 @@ export function wireAccount({
     client: () => account,
     /** Once it is there. Fails where there can be none. */
     opened: whenOpen,
-    /** What the accounts on this computer are kept with, once the saved sign-in was restored. */
+    /** What the accounts on this computer are kept with, once it is known who is signed in. */
     async signIns() {
-      await restored.promise
+      await told.promise
       return opened.promise
     },
     gate,
@@ -239,6 +239,8 @@ export function wireAccount({
       return signInCloudSession({ origin, mine, pair: () => pairHome(other?.id, 'work'), fetch })
     },
     isRestored,
+    /** Settles once the saved sign-in was restored, and with one the service answered or didn't. */
+    restored: restored.promise,
     restoring: () => (isRestored() ? undefined : Promise.race([told.promise, wait(realClock, RESTORED_WAIT_MS)])),
     unreachableCause: (origin: string) => cloudUnreachableText(account?.state(), origin, t),
     stops: [

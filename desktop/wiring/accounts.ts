@@ -139,7 +139,7 @@ export function wireAccounts({
     /** Settles once no account makes way for another. Answers whether one did. */
     handedOver: async () => (await accounts?.handedOver()) === true,
     /** A quit waits so long for a change that is under way, at whose end a sign-in may have to end. */
-    stop: { name: 'change of account', run: () => accounts?.idle(), limitMs: CHANGE_WAIT_MS },
+    stop: { name: 'change of account', run: () => accounts?.end(), limitMs: CHANGE_WAIT_MS },
     changed,
     waiting(): readonly WaitingAccount[] {
       const others = accounts?.others() ?? []

@@ -1,3 +1,4 @@
+import { realClock, wait } from '../../ground/clock.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { unreadableRecord } from '../../this-computer/credentials/encrypted-record.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
@@ -6,6 +7,9 @@ import { type Change, createAccountChange, endSignIn, finished, type HandOver } 
 import { type AccountRow, accountInUse, accountOf, type SavedSignIn } from './account-row.ts'
 import { type AddClient, createAdding } from './adding-account.ts'
 import { createWaitingAccounts, usableSignIn } from './waiting-accounts.ts'
+
+/** A quit waits so long for a Cloud to hear that its account leaves. */
+const GOODBYE_MS = 1_500
 
 interface Needs {
   /** The saved sign-in that is in use: the very store of the client, so that its writes and these keep their order. */
@@ -65,6 +69,8 @@ export function createAccounts(needs: Needs) {
     log,
   })
   let last: Promise<unknown> = Promise.resolve()
+  /** The account in use is on its way off this computer, and nobody follows. */
+  let isLeaving = false
   /** While accounts change places, the client says nothing for seconds: whose places are listed, and whose come next. */
   let changing: { listed: AccountRow | undefined; readonly next: AccountRow | undefined } | undefined
 
@@ -146,7 +152,13 @@ export function createAccounts(needs: Needs) {
     const hold = holding()
     if (hold) return { outcome: hold }
     const next = others.find((record) => !waiting.hasEnded(record))
-    finished(await become(next, { waiting: others, fate: 'leaves', overtaken }))
+    isLeaving = !next
+    const left = become(next, { waiting: others, fate: 'leaves', overtaken })
+    finished(
+      await left.finally(() => {
+        isLeaving = false
+      }),
+    )
     return { outcome: 'signed-out' }
   }
 
@@ -218,6 +230,13 @@ export function createAccounts(needs: Needs) {
     follow,
     /** Settles once no change is under way. */
     idle: () => last,
+    /** As the app ends. Whoever signed out just before is signed out, even if their Cloud couldn't be told in that time. */
+    async end() {
+      await Promise.race([last, wait(realClock, GOODBYE_MS)])
+      if (!isLeaving) return last
+      void client().signOut()
+      await client().removal()
+    },
     /** Settles once no account makes way for another. Answers whether one did. */
     async handedOver(): Promise<boolean> {
       const isUnderWay = changing !== undefined

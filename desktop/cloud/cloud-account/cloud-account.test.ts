@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { settle } from '../../../test/support/made-up-clock.ts'
 import { createMadeUpAccount, DAY_MS, ends, token, told } from './made-up-service.ts'
+import { createServiceRequests } from './service-requests.ts'
 
 const PAID = { plan: 'max', status: 'active', expiresAt: 20 * DAY_MS, version: 1 }
 const QUARTER_MS = 900_000
@@ -278,4 +279,19 @@ test('a state that follows from another one goes round after it', async () => {
   }
   await made.account.start()
   assert.deepEqual(seen, [undefined, true])
+})
+
+test('what may take the service long is waited for, however silent it is', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const { ask } = createServiceRequests({
+    ...{ origin: 'https://cloud.example', appVersion: '1.2.3', now: Date.now },
+    async fetch(_, { signal }) {
+      await Promise.resolve()
+      t.mock.timers.tick(40_000)
+      signal?.throwIfAborted()
+      return Response.json('done')
+    },
+  })
+  assert.equal(await ask('upgrade', { timeoutMs: 120_000 }), 'done')
+  await assert.rejects(ask('session'), { name: 'TimeoutError' })
 })

@@ -78,6 +78,7 @@ export function createServiceRequests({
       method,
       json: body,
       headers: token ? { authorization: `Bearer ${token}`, ...version } : {},
+      silenceMs: timeoutMs,
       wholeMs: timeoutMs,
       ...(signal && { signal }),
     })

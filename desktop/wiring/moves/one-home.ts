@@ -44,7 +44,7 @@ export function wireOneHome(needs: MovesNeeds) {
   const botsGoOn = () =>
     account.client()?.state().status !== 'reauth-required' && (opened()?.chosen.underWay() || needs.botsMoving())
   const lookSoon = () => void look().catch((error) => log(`one home: ${reasonOf(error)}`))
-  void account.signIns().then(lookSoon)
+  void account.restored.then(lookSoon)
 
   const { cloudPageSender: eitherPage, computerPageSender: thisPage } = senders
   /** What pages ask: by whom it may be asked, and who answers. */
