@@ -366,6 +366,13 @@ test('the server that the bots moved to is lent like a Cloud, but runs commands 
   assert.equal(again.cloudState(places.office).connected, false)
   assert.match(String(summary()?.problems?.[0]?.why), /^other people sign in to it now/)
   rmSync(join(lending.folder, 'garden'), { recursive: true })
+
+  // They come home, and the person signs in to the hosted service.
+  facts.ownHome = undefined
+  facts.status = 'connected'
+  again.cloudChanged()
+  await clock.pass(SECOND)
+  assert.deepEqual([summary()?.clouds, summary()?.problems], [['My Cloud', 'Studio'], undefined])
 })
 
 test('a server of the person’s own is lent what they allowed it, until others sign in there', async (t) => {
@@ -377,7 +384,9 @@ test('a server of the person’s own is lent what they allowed it, until others 
   const record = { ...key, folders: [], terminal: true, computer: false }
   mkdirSync(join(path, '..'))
   writeFileSync(path, JSON.stringify({ version: 1, records: { office: record }, automatic: { paused: true } }))
-  const sharing = await lending.open()
+  const screen = { ready: false, lent: false, reason: 'not-running', fix: 'start' } as const
+  const control = { status: async () => screen, start: async () => screen, take: () => assert.fail() }
+  const sharing = await lending.open({ screen: control })
   await clock.pass(SECOND)
   const { own, paused, connected } = sharing.state('office')
   assert.deepEqual([own, paused, connected, summary()?.clouds, asked('office')], [true, true, false, ['Office'], []])
@@ -386,6 +395,7 @@ test('a server of the person’s own is lent what they allowed it, until others 
   await clock.pass(SECOND)
   assert.equal(await tell('office', 'run echo yes'), 'yes\n')
   assert.deepEqual([summary()?.serverCommands, summary()?.terminal], [[environmentId], false])
+  assert.deepEqual(summary()?.screen, screen, 'the tray tells what this server can’t use')
   await lending.invite('office')
   await servers.office.stop()
   await servers.office.start()

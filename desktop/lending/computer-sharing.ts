@@ -86,6 +86,7 @@ export function createComputerSharing(needs: LendingNeeds) {
     myCloud,
     verified,
     screen: core.readScreen,
+    isLent: () => places().some(({ id }) => grants.grant(id)?.enabled === true),
     lendsTerminal,
     goOn: (place) => core.settle(place),
     async lend(place, lent, still) {
@@ -265,6 +266,15 @@ export function createComputerSharing(needs: LendingNeeds) {
         throw new LendingFailure('Open My Cloud first.', { problem: 'connect-first' })
       const { id, secret, ...lent } = grant
       await core.lend(place, { ...lent, chrome: on }, { still, mayAsk: true })
+    },
+    /** Takes one folder back. Nobody needs to vouch for the Cloud: it only gets less than before. */
+    async takeBack(place: RemoteEntry, folder: string) {
+      const still = grants.begin(place.id)
+      const grant = grants.grant(place.id)
+      if (!grant?.enabled) return
+      const { id, secret, ...lent } = grant
+      const folders = lent.folders.filter((one) => one.id !== folder)
+      await core.lend(place, { ...lent, folders }, { still, mayAsk: true })
     },
     /** Nothing while that can't be told: what ended by itself, as by a sign-out, may go on. */
     lentToCloud(place: RemoteEntry): LentNow | undefined {

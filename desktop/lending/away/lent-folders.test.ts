@@ -36,6 +36,8 @@ test('one folder more or less leaves all else as it was lent, and only the perso
   assert.equal(Object(sharing.lentToCloud(cloud)).lendingId, lendingId, 'nothing is lent anew')
   // As on a drive that is taken out for a while.
   rmSync(gone, { recursive: true })
+  // The hosted service says nothing meanwhile.
+  facts.status = 'unavailable'
   await unlend(cloud, added?.id ?? '')
   assert.deepEqual(lent(), [['home true', 'Gone false'], ...before.slice(1)])
 

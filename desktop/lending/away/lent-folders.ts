@@ -13,7 +13,7 @@ export function createLentFolders({
   sharing,
   folders,
 }: {
-  readonly sharing: Pick<ComputerSharing, 'cloudState' | 'lentToCloud' | 'saveCloud' | 'revoke'>
+  readonly sharing: Pick<ComputerSharing, 'cloudState' | 'lentToCloud' | 'saveCloud' | 'takeBack' | 'revoke'>
   readonly folders: Pick<Folders, 'check'>
 }) {
   return {
@@ -34,11 +34,9 @@ export function createLentFolders({
     async unlend(place: RemoteEntry, id: string): Promise<void> {
       const state = sharing.cloudState(place)
       if (!state.enabled || !state.folders.some((folder) => folder.id === id)) return
-      const left = state.folders.filter((folder) => folder.id !== id)
-      const switches = switchesOf(state)
-      if (left.length > 0 || Object.values(switches).includes(true))
-        await sharing.saveCloud(place, { folders: left, ...switches })
-      else sharing.revoke(place)
+      const isLast = state.folders.length === 1 && !Object.values(switchesOf(state)).includes(true)
+      if (isLast) sharing.revoke(place)
+      else await sharing.takeBack(place, id)
     },
   }
 }

@@ -20,6 +20,8 @@ interface PassNeeds {
   verified(place: RemoteEntry): SignIn | undefined
   /** Whether apps and screen can be lent. */
   screen(): Promise<boolean>
+  /** Some place may use this computer. */
+  isLent(): boolean
   lendsTerminal(place: RemoteEntry): boolean
   /** Lends anew, unless the answer of `still` is no by then. */
   lend(place: RemoteEntry, lent: Lent, still: () => boolean): Promise<void>
@@ -58,7 +60,12 @@ export function createAutomaticPass(needs: PassNeeds) {
   async function pass(projects: readonly string[], target: RemoteEntry | undefined) {
     const mine = turn
     const goesOn = () => turn === mine && !grants.paused()
-    if (!goesOn() || !needs.ownClouds().some(needs.verified)) return
+    if (!goesOn()) return
+    if (!needs.ownClouds().some(needs.verified)) {
+      // Of a server that the person lends by hand, the tray says as well whether it can use apps.
+      if (needs.isLent()) await needs.screen()
+      return
+    }
     await grants.ready
     const picked = (path: string) => ({ id: randomUUID(), path, write: true })
     const [[home], screen, lentProjects] = await Promise.all([

@@ -4,6 +4,7 @@ import type { ScreenStatus } from '../computer-control/screen/screen-status.ts'
 import type { ActingBot } from '../loop/job-forms.ts'
 import type { Status } from '../loop/loops.ts'
 import { type Declined, type Grant, isCloudGrant } from './grant.ts'
+import { OWN_HOME } from './servers.ts'
 import type { SignIn } from './standing.ts'
 
 /** Who may use this computer, and who does: all that the person is shown of it. */
@@ -111,7 +112,7 @@ const WHY: Readonly<Record<string, string>> = {
 }
 
 function problemsOf(
-  { places, record, status, signIn, t }: LendingView,
+  { places, record, status, isOwnHome, signIn, t }: LendingView,
   lent: readonly RemoteEntry[],
 ): LendingProblem[] {
   const sentence = (...words: (string | undefined)[]) =>
@@ -121,10 +122,14 @@ function problemsOf(
     const isProblem = !connected && problem !== 'asleep' && problem !== 'paused' && (problem ?? error) !== undefined
     return isProblem ? [{ name, why: sentence(why, problem) }] : []
   })
-  const ended = places.flatMap(({ id, name }) => {
-    const grant = record(id)
-    const reason = isCloudGrant(grant) && !grant.enabled ? grant.stopped?.reason : undefined
-    return reason === 'machine-changed' || reason === 'account-changed' ? [{ name, why: sentence(reason) }] : []
+  const ended = places.flatMap((place) => {
+    const grant = record(place.id)
+    if (!isCloudGrant(grant) || grant.enabled) return []
+    // Bots that have come home from a server need nothing there.
+    const isOver = grant.cloud.accountId.startsWith(OWN_HOME) && !isOwnHome(place)
+    const reason = isOver ? undefined : grant.stopped?.reason
+    const isTold = reason === 'machine-changed' || reason === 'account-changed'
+    return isTold ? [{ name: place.name, why: sentence(reason) }] : []
   })
   const isUnsaved =
     signIn?.status === 'connected' && signIn.origin !== null && !places.some(({ origin }) => origin === signIn.origin)

@@ -45,6 +45,7 @@ export function lendingToOwn<State>(
         // Where that can't be saved, the server goes on with what it had.
         core.settle(place)
       }
+      void core.readScreen()
       return state(place.id)
     },
   }
