@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -7,8 +8,10 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { startOwnBus, until } from '../platform/linux/bus/own-bus.ts'
 import { startScreen } from '../platform/linux/display/test-screen.ts'
+import { openPng } from '../platform/linux/pictures/png.ts'
 import { openDriver } from '../server/place/driver-client.ts'
 import { openEditor, startAccessibility } from './made-up-editor.ts'
+import { pictureOf } from './picture.ts'
 
 const program = join(import.meta.dirname, '../cua-linux-x64/cua-driver')
 const ends: (() => unknown)[] = []
@@ -63,9 +66,10 @@ test('a bot finds a window, reads its text and writes there, and the person keep
     [['Notes', editor.window]],
   )
   const own = await openOther(display)
-  await driver.call('type_text', { ...window, text: 'Grüße 🙂' })
+  // JSON leaves letters as they are that end a line elsewhere.
+  await driver.call('type_text', { ...window, text: 'Grüße\u2028🙂' })
   await driver.call('type_text', { ...window, text: '!', delay_ms: 1 })
-  assert.equal(editor.text(), 'Grüße 🙂!')
+  assert.equal(editor.text(), 'Grüße\u2028🙂!')
   assert.equal(await focusOf(display), own)
   const { elements } = (await driver.call('get_window_state', {
     ...window,
@@ -76,7 +80,7 @@ test('a bot finds a window, reads its text and writes there, and the person keep
   }
   assert.deepEqual(
     elements.map(({ value }) => value),
-    ['Grüße 🙂!'],
+    ['Grüße\u2028🙂!'],
   )
   display.X.DestroyWindow(own)
 })
@@ -123,6 +127,13 @@ test('a text that nobody waits for any more is typed no further, and the driver 
   if (daemon.exitCode === null) await once(daemon, 'exit')
   assert.ok(editor.text().length < before + 500)
   assert.equal(existsSync(socket), false)
+})
+
+test('a picture of a window full of photos is as large as servers take', () => {
+  const size = { width: 1600, height: 1000 }
+  const { data, half } = pictureOf(randomBytes(size.width * size.height * 4), size)
+  const png = openPng(Buffer.from(data, 'base64'))
+  assert.deepEqual([data.length < 3_000_000, half, png?.width, png?.height], [true, 1, 800, 500])
 })
 
 /** Another window has the keyboard. */

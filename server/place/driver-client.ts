@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { createInterface } from 'node:readline'
 import * as v from 'valibot'
+import { readLines } from '../../desktop/ground/lines.ts'
 
 export type Driver = Awaited<ReturnType<typeof openDriver>>
 
@@ -40,7 +40,7 @@ export async function openDriver({ command, args, env }: DriverCommand) {
   child.stdin.on('error', () => {})
   child.on('error', gone)
   child.on('exit', gone)
-  createInterface({ input: child.stdout }).on('line', (line) => {
+  readLines(child.stdout, (line) => {
     const read = v.safeParse(replyForm, line)
     if (!read.success) return // News that nobody asked for.
     const { id, result, error } = read.output

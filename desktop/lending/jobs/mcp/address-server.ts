@@ -2,8 +2,8 @@ import type { IncomingMessage } from 'node:http'
 import type { LookupFunction } from 'node:net'
 import type { Clock } from '../../../ground/clock.ts'
 import { isRecord } from '../../../ground/forms.ts'
+import { readLines } from '../../../ground/lines.ts'
 import type { Asked } from '../programs/json-lines.ts'
-import { readLines } from '../programs/lines.ts'
 import { ForeignWords, Refusal } from '../refusal.ts'
 import type { AddressServer } from './mcp-server.ts'
 import { ANSWER_LIMIT, ForgottenSession, PROTOCOL, type Speaks } from './mcp-servers.ts'
@@ -138,13 +138,17 @@ function replyIn(answer: IncomingMessage, { id, name }: { id: number; name: stri
   }
 
   if (isStream)
-    readLines(answer, counted, (line) => {
-      const text = line.replace(/\r$/, '')
-      if (text.startsWith('data:')) data.push(text.slice('data:'.length).trimStart())
-      if (text) return
-      look(data.join('\n'))
-      data = []
-    })
+    readLines(
+      answer,
+      (line) => {
+        const text = line.replace(/\r$/, '')
+        if (text.startsWith('data:')) data.push(text.slice('data:'.length).trimStart())
+        if (text) return
+        look(data.join('\n'))
+        data = []
+      },
+      counted,
+    )
   else
     answer.on('data', (piece: Buffer) => {
       counted(piece.length)

@@ -1,4 +1,4 @@
-import { readLines } from './lines.ts'
+import { readLines } from '../../../ground/lines.ts'
 
 /** What a made-up program answers to each method. Whatever throws is answered as an error. */
 type Answers = Readonly<Record<string, (params: Readonly<Record<string, unknown>>) => unknown>>
@@ -14,9 +14,5 @@ export function speakMcp(answers: Answers) {
     )
     process.stdout.write(`${JSON.stringify({ jsonrpc: '2.0', id, ...said })}\n`)
   }
-  readLines(
-    process.stdin,
-    () => {},
-    (line) => void answer(line),
-  )
+  readLines(process.stdin, (line) => void answer(line))
 }

@@ -6,7 +6,7 @@ const LINE_FEED = 0x0a
  * Only line feeds end a line: JSON may hold as they are all others that end one elsewhere. `counted` hears of each piece
  * before its lines are read.
  */
-export function readLines(from: Readable, counted: (size: number) => void, hear: (line: string) => void) {
+export function readLines(from: Readable, hear: (line: string) => void, counted = (_size: number) => {}) {
   let begun: Buffer[] = []
   from.on('data', (piece: Buffer) => {
     counted(piece.length)
