@@ -85,10 +85,13 @@
   }
 
   const Peer = globalThis.RTCPeerConnection
+  const notReadable = () => new DOMException('Could not start video source', 'NotReadableError')
   /** The screen comes from a page of the app's own: this session's engine hands it to nobody. */
   replace(globalThis.MediaDevices, 'getDisplayMedia', () => async (wanted) => {
     const offer = await ask('capture', media({ video: true, ...wanted }))
     if (!offer) throw refusal()
+    // Without any network, no picture gets here, not even on this computer.
+    if (!offer.includes('a=candidate')) throw notReadable()
     const peer = new Peer()
     const stream = new MediaStream()
     const arrived = new Promise((done) => {
@@ -108,8 +111,7 @@
       await new Promise((done) => {
         peer.onicegatheringstatechange = done
       })
-    if (!(await ask('capture-answer', { sdp: peer.localDescription.sdp })))
-      throw new DOMException('Could not start video source', 'NotReadableError')
+    if (!(await ask('capture-answer', { sdp: peer.localDescription.sdp }))) throw notReadable()
     await arrived
     return stream
   })

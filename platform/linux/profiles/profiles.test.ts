@@ -376,6 +376,15 @@ test('the screen is shown to whom the rule names, and to nobody else', { skip: a
   assert.equal(await act(own, capture), 1400)
   assert.equal(await act(own, capture, 'past the asking'), 'NotAllowedError')
   assert.equal(await act(own, capture.replace('video: true', 'video: true, audio: true')), 'NotAllowedError')
+  const withoutNetwork = `(() => {
+    const { get } = Map.prototype
+    Map.prototype.get = function (id) {
+      const settle = get.call(this, id)
+      return settle && ((offer) => settle(offer.replaceAll('a=candidate', 'a=nothing')))
+    }
+    return ${capture}.finally(() => { Map.prototype.get = get })
+  })()`
+  assert.equal(await act(own, withoutNetwork), 'NotReadableError')
 
   // The next document can't go on with what this one began, whatever it makes of the app's no.
   await act(
@@ -396,7 +405,7 @@ test('the screen is shown to whom the rule names, and to nobody else', { skip: a
         const settle = get.call(this, id)
         return (answer) => {
           if (heard.push(answer) === 2) done(heard)
-          settle(answer || 'v=0')
+          settle(answer || 'a=candidate')
         }
       }
       const peer = RTCPeerConnection.prototype
