@@ -67,6 +67,7 @@ export function createLentCopies({ lending, settings, disk, state, check, now, l
     for (const { id, path } of folders) {
       const found = plan.get(id) === 'copy' ? await disk.ask('repository', path) : undefined
       if (found) repositories.set(id, found)
+      else repositories.delete(id)
     }
 
     return {

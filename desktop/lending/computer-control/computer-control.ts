@@ -1,5 +1,5 @@
 import type { Log } from '../../ground/log.ts'
-import { runSteps, type Step } from '../../ground/steps.ts'
+import { reasonOf, runSteps, type Step } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { CuaConnection } from '../../pages/capabilities/driver-connection.ts'
 import { createConnectionStore } from './connection-store.ts'
@@ -58,7 +58,17 @@ export function createComputerControl({
   const unsupported = async () => UNSUPPORTED
   return {
     connection: store.get,
-    start: async () => control?.start(),
+    async start() {
+      try {
+        await control?.start()
+      } catch (error) {
+        // As on a full disk. Without a word of that, it would be about to start for ever.
+        const failed = { mode: 'unavailable', reason: reasonOf(error) } as const
+        store.persistEnd(failed)
+        changed(failed)
+        throw error
+      }
+    },
     stop: async () => control?.stop(),
     /** The person asks for it, wherever they do. */
     request: async () => control?.enable(),

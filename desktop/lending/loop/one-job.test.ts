@@ -14,8 +14,9 @@ test('a call on the screen has it to itself, renewed with the job, and gives it 
       seen.push('take')
       return {
         async renew() {
-          await new Promise<void>((done) => clock.after(500, done))
-          seen.push('renew')
+          seen.push('renews')
+          await new Promise<void>((done) => clock.after(1_500, done))
+          seen.push('renewed')
         },
         release: () => say('release'),
       }
@@ -29,7 +30,7 @@ test('a call on the screen has it to itself, renewed with the job, and gives it 
       renew: async () => true,
       async execute() {
         seen.push('act')
-        await new Promise<void>((done) => clock.after(1_200, done))
+        await new Promise<void>((done) => clock.after(2_200, done))
         return sharedResult('done')
       },
       screen,
@@ -41,8 +42,8 @@ test('a call on the screen has it to itself, renewed with the job, and gives it 
     return [...seen, isError ? content[0] : 'fine']
   }
 
-  // The last renewal is still under way as the call ends.
-  assert.deepEqual(await run('computer_call', held), ['take', 'act', 'renew', 'release', 'fine'])
+  // One that takes long is still under way as the next is due, and as the call ends.
+  assert.deepEqual(await run('computer_call', held), ['take', 'act', 'renews', 'renewed', 'release', 'fine'])
   assert.deepEqual(await run('computer_tools', held), ['act', 'fine'])
   const text = 'The person is at the mouse'
   const refused = { take: () => Promise.reject(new Error(text)) }

@@ -39,13 +39,19 @@ export async function doJob({
   const stopped = AbortSignal.any([signal, withdrawn.signal])
   const ended = new Promise<void>((done) => stopped.addEventListener('abort', () => done(), { once: true }))
   let hold: ScreenHold | undefined
-  let renewed: Promise<unknown> = Promise.resolve()
+  let renewing: Promise<unknown> | undefined
   const lease = keepLease({
     clock,
     refused: () => withdrawn.abort(),
     async renew() {
       const goesOn = await renew(stopped)
-      if (goesOn && hold) renewed = hold.renew().catch(() => withdrawn.abort())
+      if (goesOn && hold)
+        renewing ??= hold
+          .renew()
+          .catch(() => withdrawn.abort())
+          .finally(() => {
+            renewing = undefined
+          })
       return goesOn
     },
   })
@@ -59,7 +65,7 @@ export async function doJob({
   } finally {
     lease.end()
     // Released before that, it would be taken once more, for nobody.
-    await renewed
+    await renewing
     await hold?.release().catch(() => {})
   }
 }

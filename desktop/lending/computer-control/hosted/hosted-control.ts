@@ -136,6 +136,8 @@ export function createHostedControl({
     const library = await load()
     signal.throwIfAborted()
     if (isMac) await askMacOS(library)
+    // It gets the app's own environment.
+    Object.assign(env, { ...QUIET_DRIVER, ...env })
     const made = library.EmbeddedCuaDriverHost.withOptions({
       binaryPath: hostedProgram(program, place),
       hostBundleId: HOST_BUNDLE_ID,
