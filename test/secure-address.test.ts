@@ -39,7 +39,9 @@ const serving = () =>
   })
 
 test('a phone elsewhere reaches this computer by its secure address, for as long as the person has one', async (t) => {
-  const { start, controlPlane, mailedCode, world, home, file } = await startWorld(t, { hasControlPlane: true })
+  const { start, controlPlane, mailedCode, world, home, file, closeKeyring, openKeyring } = await startWorld(t, {
+    hasControlPlane: true,
+  })
   assert.ok(controlPlane)
   const { page: first, pages, app } = await start()
   await first.run("location.href = '/settings/phone'").catch(() => {})
@@ -128,7 +130,11 @@ test('a phone elsewhere reaches this computer by its secure address, for as long
 
   app.kill('SIGKILL')
   await until('the end of all that serves the address', async () => !serving().length && !(await isTaken(8812)), 5_000)
+  // The keyring opens only once the app has given up on it.
+  await closeKeyring()
   await start()
+  await until('the end of the wait', () => home.log().includes('credential store unreadable'))
+  await openKeyring()
   await until('the phone to be in again', async () => (await bots(next.endpoint)) === 1)
 })
 

@@ -157,6 +157,8 @@ export function openPhone({
       olderPhones.serverStarted()
       return Promise.all([share.apply(), link.serverReady()])
     },
+    /** What phones from elsewhere come by is in the keys, which the launch couldn't read. */
+    keysCameLate: () => Promise.all([relay.prime(), secureAddress.keysCameLate()]),
     close() {
       secureAddress.account.dispose()
       return link.close()

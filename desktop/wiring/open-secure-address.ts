@@ -140,6 +140,11 @@ export function openSecureAddress({
     part,
     /** Whether this computer has an address that phones may know. */
     isHeld: () => managedCompanionTunnelAccess(credentials.read()) !== undefined,
+    /** The keyring opened only now, and with it this computer's sign-in. */
+    async keysCameLate() {
+      await account.restore()
+      await serve()
+    },
     /** The person turned this way in on or off. */
     turned: (on: boolean) => void succeeds(on ? serve() : address.stop()),
     account: {

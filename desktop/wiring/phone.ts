@@ -40,6 +40,10 @@ export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
       start: async () => (await open()).link.wake(),
     },
     serverReady: () => opened()?.serverReady(),
+    keysCameLate: () =>
+      void opened()
+        ?.keysCameLate()
+        .catch((error) => log(`phone link: ${reasonOf(error)}`)),
     policyChanged: () => opened()?.policyChanged(),
     stop: { name: 'phone link', run: async () => (await opening())?.close(), limitMs: STOP_MS },
     /** The server that Tailscale answers for is gone. */

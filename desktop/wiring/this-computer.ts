@@ -15,7 +15,7 @@ export function wireThisComputer({
   mainWindow: () => ReturnType<typeof wireMainWindow>
   account: () => CloudAccountClient | undefined
   viewers: Parameters<typeof wireLocalServer>[0]['viewers']
-  phone: Parameters<typeof wireLocalServer>[0]['phone']
+  phone: () => ReturnType<Parameters<typeof wireLocalServer>[0]['phone']> & { keysCameLate(): void }
   organization: Parameters<typeof wireLocalServer>[0]['organization']
   /** How to reach the driver that sees and drives this screen. */
   computerDriver: () => CuaConnection | undefined
@@ -29,6 +29,7 @@ export function wireThisComputer({
       // Without them nobody knew that the app is another computer's window.
       if (desktopCompanionAccess(credentials.read(), ground.env)) return mainWindow().relaunch()
       connectedApps.checkIn()
+      ground.phone().keysCameLate()
       void localServer.restartQuietly()
     },
     connectedAppsKeyCleared: () => connectedApps.checkIn(),

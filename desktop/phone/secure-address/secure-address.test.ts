@@ -95,6 +95,14 @@ test('the address is ready once it leads to this app, and its token is gone by t
   void address.start(served)
   await address.stop()
   assert.equal(guardians.length, 2)
+
+  // The person thinks better of it at once.
+  await address.start(served)
+  const stopped = address.stop()
+  await address.start(served)
+  await stopped
+  await settle()
+  assert.deepEqual([running(), address.state().status], [1, 'ready'])
 })
 
 test('whatever else answers there is tried again after 1, 2, 4 … 30 seconds, with one connector at a time', async (t) => {

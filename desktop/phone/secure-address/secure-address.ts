@@ -78,7 +78,7 @@ export function createSecureAddress({
 
     /** Settles once the address has answered, or has failed to. */
     async start(served: Served): Promise<ManagedTunnelState> {
-      const isSame = running && JSON.stringify(running.served) === JSON.stringify(served)
+      const isSame = running && !running.end.signal.aborted && JSON.stringify(running.served) === JSON.stringify(served)
       if (!isSame || state.status === 'retrying' || state.status === 'unavailable') begin(served)
       await running?.tried
       return state
