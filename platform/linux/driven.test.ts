@@ -210,9 +210,13 @@ test('what a driven page opens waits for its debugger, and each is gone once it 
     () => opened[1]?.alive(),
     (alive) => alive === false,
   )
+  // It may do so long after anybody used it.
+  const late = { expression: `Boolean(open('/late', '_blank'))` }
+  await until(async () => Object(await page.debug.command('Runtime.evaluate', late)).result.value, Boolean)
+  await until(() => opened.some((one) => one.alive() && one.url().endsWith('/late')), Boolean)
   await page.debug.command('Page.close').catch(() => {})
   await until(page.alive, (alive) => !alive)
-  opened[0]?.close()
+  for (const one of opened) if (one.alive()) one.close()
 })
 
 test('a driven page tells what the person does there, and nothing that its program does', async () => {

@@ -82,7 +82,7 @@ export function createOpenings({
       // They are heard of from the beginning alone.
       scriptWorlds(session)
       session.on('Page.windowOpen', ({ url, windowFeatures, userGesture }) => {
-        if (!userGesture) return
+        if (!userGesture && !opener.page.options.driven) return
         const asTab = windowFeatures.includes('toolbar')
         const linked = !windowFeatures.includes('noopener')
         wishes.set(opener, [...wishesOf(opener), { url, asTab, linked, session, at: performance.now() }])

@@ -60,6 +60,7 @@ export function createPermissions({
   const doubtful = new Set<string>()
   let rules: Rules | undefined
   let setting = Promise.resolve()
+  let letsOpen = false
 
   /** Opens or closes gates for a site. Settles when the engine has them so. */
   function set(site: string, wanted: ReadonlyMap<string, boolean>): Promise<void> {
@@ -105,6 +106,17 @@ export function createPermissions({
     })`
   }
 
+  /** A driven page opens windows at any moment, as after its server's answer. The rule for openings says what becomes of each. */
+  function letOpen() {
+    if (letsOpen) return
+    letsOpen = true
+    const details = { primaryPattern: '<all_urls>', setting: 'allow', scope }
+    extension(`chrome.contentSettings.popups.set(${JSON.stringify(details)}).then(() => true)`).catch((error) => {
+      letsOpen = false
+      log(`driven pages may open no windows: ${error.message}`)
+    })
+  }
+
   /** Brings a site's gates in line with what the rules say at once. What is open may be in use: only a new document closes it. */
   function check(page: EnginePage, url: string, when: 'leaving' | 'loaded' | 'question') {
     const site = siteOf(url)
@@ -122,6 +134,7 @@ export function createPermissions({
     engineEnded() {
       for (const key of open) doubtful.add(key)
       open.clear()
+      letsOpen = false
     },
     prepare(page: EnginePage, session: Session) {
       session.on(
@@ -132,7 +145,11 @@ export function createPermissions({
       session.on('Page.frameNavigated', ({ frame }) => void (frame.parentId || check(page, frame.url, 'leaving')))
       // Opening them takes a page of our own, which would keep this one waiting. What it asks for earlier opens at once.
       session.on('Page.loadEventFired', () => {
-        setTimeout(() => page.alive() && check(page, page.url(), 'loaded'), drawing).unref()
+        setTimeout(() => {
+          if (!page.alive()) return
+          if (page.options.driven) letOpen()
+          check(page, page.url(), 'loaded')
+        }, drawing).unref()
       })
     },
     /**
