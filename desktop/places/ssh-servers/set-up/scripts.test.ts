@@ -30,7 +30,7 @@ const ENTRY = 'node_modules/marlzelk/dist-server/marlzelk.js'
 const NPM = `#!/bin/sh
 case "$*" in
   'config get registry'*--userconfig*) echo https://usual.example/ ;;
-  'config get registry'*) cat "$HOME/.npmrc" 2>/dev/null || echo https://usual.example ;;
+  'config get registry'*) sed 's/^registry=//' "$HOME/.npmrc" 2>/dev/null || echo https://usual.example ;;
   'view marlzelk@'*) grep -Fx "\${2#*@}" "$HOME/published" ;;
   'view marlzelk version') tail -n 1 "$HOME/published" ;;
   install*)
@@ -56,7 +56,7 @@ function machine(t: TestContext, shell: (typeof SHELLS)[number], folder = '.marl
   const bin = at('node', NODE_PIN.version, 'bin')
   file(join(bin, 'npm'), NPM, 0o700)
   symlinkSync(process.execPath, join(bin, 'node'))
-  file(join(home, '.npmrc'), 'https://own.example\n')
+  file(join(home, '.npmrc'), 'registry=https://own.example\n')
   file(join(home, 'published'), '')
   const env = { HOME: home, PATH: `${join(home, 'bin')}:/usr/bin:/bin` }
   const read = (stdout: string) => stdout.split('\n').flatMap((line) => parseLine(line) ?? [])
@@ -302,12 +302,14 @@ for (const shell of SHELLS) {
     assert.equal(run(uninstallScript({ folder })).isDone, true)
     assert.deepEqual(readdirSync(root).sort(), ['data', 'install-id', 'logs', 'own file'])
     assert.deepEqual(readdirSync(join(home, '.config/systemd/user')), [])
-    const again = run(install('2.0.0', { folder })).failure
-    assert.equal(
-      again?.kind === 'fail' && again.code,
-      'checksum',
-      'only its Node.js is missing, and its data is its own',
-    )
+    // Only its Node.js is missing, and its data is its own.
+    const again = () => {
+      const { failure, steps } = run(install('2.0.0', { folder }))
+      return [failure?.kind === 'fail' && failure.code, steps]
+    }
+    assert.deepEqual(again(), ['checksum', ['node']])
+    rmSync(join(home, '.npmrc'))
+    assert.deepEqual(again(), ['package', []], 'the server couldn’t come after it')
     assert.equal(run(uninstallScript({ folder, removeData: true })).isDone, true)
     assert.deepEqual(readdirSync(root), ['own file'])
   })

@@ -5,7 +5,12 @@ import { type Keeper, type ServiceLayout, serviceFile, serviceNames } from './se
 /** What the server runs on there, and the SHA-256 of each archive. Without that, none is installed. */
 export const NODE_PIN = {
   version: '24.22.0',
-  sha256: { 'darwin-arm64': '', 'darwin-x64': '', 'linux-arm64': '', 'linux-x64': '' },
+  sha256: {
+    'darwin-arm64': '6a9724d9b50a5f22b4816cded441b5a8d9ddae546191a5e5b7efa5a5e2ee26d5',
+    'darwin-x64': '495e3f273c645f3c4677d438304cdfc701729ea5dec5728f5c8e76a2dece4b91',
+    'linux-arm64': 'b7e7991d5407815adfa74a2a9cd4db683552c8ce32ff4a295c22e972849c3f5d',
+    'linux-x64': '28ea0a438de9a13bd7891fd758eee6c7819ee8af5442dfd8d45bd65e56d4228c',
+  },
 } as const
 export type Platform = keyof typeof NODE_PIN.sha256
 

@@ -19,10 +19,16 @@ remove_old() {
   rm -rf "$root/npm-cache"
 }
 
+# Nothing is brought for a server that can't come. Only npm could say that for sure, and comes with what is brought.
+may_come() {
+  [ "$is_published" = yes ] || [ -f "$(entry_of "$version")" ] || [ -f "$(entry_of "${floor:-$version}")" ] ||
+    grep -q '^[[:space:]]*registry[[:space:]]*=' "${npm_config_userconfig:-$HOME/.npmrc}" 2>/dev/null
+}
+not_published() { fail package "The server isn't published yet, and .npmrc there names no registry of your own"; }
+
 get_node() {
+  may_come || not_published
   say step node
-  # Without one, no archive would fit.
-  [ -n "$node_sha" ] || fail checksum "Node.js download didn't match its checksum"
   name=node-v$node_version-$platform
   fresh=$root/node/.download
   rm -rf "$fresh"
@@ -79,7 +85,7 @@ choose_version() {
 
 get_package() {
   say step package
-  [ -n "$may_ask" ] || fail package "The server isn't published yet, and .npmrc there names no registry of your own"
+  [ -n "$may_ask" ] || not_published
   # The room is needed before the new version comes.
   remove_old
   fresh=$root/app/$version.partial
