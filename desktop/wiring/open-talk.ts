@@ -74,7 +74,8 @@ export function openTalk({
     claimShortcut: standIn ? keyAt(standIn) : desk.claimShortcut,
     preferences,
     // Bots that live elsewhere don't hear what is said here.
-    available: () => !isRemoteClient() && switching.home.current().kind === 'computer',
+    available: () =>
+      !isRemoteClient() && switching.home.current().kind === 'computer' && !switching.clean.marker().frozen,
     onPress: logged('press', session.press),
   })
   return { panel, session, shortcut }

@@ -19,7 +19,7 @@ after(() => setLocalOrigin(undefined))
 /** A Mac, whose home and speaker are a test's. */
 async function start() {
   const { shell, inside, openPage } = createMemoryShell()
-  const now = { home: 'computer' }
+  const now = { home: 'computer', frozen: false }
   const log: string[] = []
   const talker = openTalker(mkdtempSync(join(tmpdir(), 'talker-')))
   const talk = wireTalk({
@@ -27,7 +27,10 @@ async function start() {
     env: talker.env,
     launch: { quitting: false },
     senders: { thisComputerOnly: localOnly, localOrHome: localOnly },
-    switching: { home: { current: () => ({ kind: now.home }) } },
+    switching: {
+      home: { current: () => ({ kind: now.home }) },
+      clean: { marker: () => ({ frozen: now.frozen }) },
+    },
     appWindows: { setAside() {} },
     localServer: { request: () => new Promise(() => {}), server: { ready: true } },
     lease: { dir: () => '/data' },
@@ -60,6 +63,11 @@ test('a key calls talk while the person’s bots live here, and no page has the 
   await talk.start()
   assert.equal((await state()).available, false)
   now.home = 'computer'
+  // They live on a server of the person's own.
+  now.frozen = true
+  talk.homeChanged()
+  assert.equal((await state()).available, false)
+  now.frozen = false
   talk.homeChanged()
   assert.equal((await state()).available, true)
   const changed = await page.call('talk-shortcut:set', { enabled: 'no', key: 7, more: 1 })

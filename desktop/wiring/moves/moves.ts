@@ -28,7 +28,7 @@ export function wireMoves(
   const ownHome = wireOwnHome({
     ...needs,
     changed: [
-      { name: 'rail', run: tell.circlesChanged },
+      { name: 'home', run: tell.homeChanged },
       { name: 'line of the move', run: () => toCloud.tell() },
       { name: 'lending', run: () => lending().changed() },
     ],
