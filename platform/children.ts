@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net'
 import type { Readable } from 'node:stream'
 import type { On } from './events.ts'
 
@@ -27,6 +28,11 @@ export interface KeptPort {
   /** Lets others have it. */
   release(): void
 }
+
+/**
+ * Has the app itself answer at a port of 127.0.0.1, and only this user's own programs. Nothing where somebody else has it.
+ */
+export type ServePort = (port: number, answer: (caller: Socket) => void) => { close(): void } | undefined
 
 export interface Child {
   /** Known from "spawn" on. */

@@ -1,4 +1,4 @@
-import type { KeepPort, StartChild } from './children.ts'
+import type { KeepPort, ServePort, StartChild } from './children.ts'
 import type { Desk } from './desk.ts'
 import type { Hub } from './hub.ts'
 import type { Life } from './life.ts'
@@ -21,6 +21,7 @@ export interface Shell {
   readonly pictures: Pictures
   readonly startChild: StartChild
   readonly keepPort: KeepPort
+  readonly servePort: ServePort
   /** Ends the process that was started before it was known whether the app needs a server of its own. */
   dropChildAhead(): void
   /** Fails with "updater unavailable" where this kind of package doesn't update itself. */

@@ -12,6 +12,8 @@ import { createServerInstall } from '../desktop/places/ssh-servers/set-up/server
 import { createSshClient } from '../desktop/places/ssh-servers/ssh-client.ts'
 import { createSshTunnels } from '../desktop/places/ssh-servers/ssh-tunnels.ts'
 import { straightFetch } from '../desktop/places/ssh-servers/straight-fetch.ts'
+import { createTunnelEnds } from '../desktop/places/ssh-servers/tunnel-end.ts'
+import { servePort } from '../platform/linux/children/serve-port.ts'
 import { openWorld } from '../server/world.ts'
 import { until } from './support/app.ts'
 
@@ -21,7 +23,8 @@ async function attic(t: TestContext) {
   const world = await openWorld({ home })
   const machine = await world.ownMachine({ name: 'Attic' })
   const client = createSshClient({ dir: join(home, 'app'), home, platform: 'win32' })
-  const tunnels = createSshTunnels({ client, fetch: straightFetch, onChange() {}, log() {} })
+  const openEnd = createTunnelEnds({ folder: () => home, servePort })
+  const tunnels = createSshTunnels({ client, openEnd, fetch: straightFetch, onChange() {}, log() {} })
   t.after(async () => {
     tunnels.stopAll()
     await world.close()

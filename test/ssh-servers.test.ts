@@ -13,7 +13,7 @@ test('a server behind SSH opens like any other, also after a killed app and a cu
   const place = garage.savedAt(port)
   mkdirSync(dirname(file('environments-custom.json')), { recursive: true })
   writeFileSync(file('environments-custom.json'), JSON.stringify({ version: 2, environments: [place] }))
-  const tunnels = () => globSync('/proc/[0-9]*/cmdline').filter((path) => textOf(path).includes(`127.0.0.1:${port}:`))
+  const tunnels = () => globSync('/proc/[0-9]*/cmdline').filter((path) => textOf(path).includes(`/${port}:127.0.0.1:`))
   const tunnelIs = (page: { run(script: string): Promise<unknown> }, state: string) =>
     until(`the tunnel is ${state}`, () =>
       page

@@ -5,6 +5,7 @@ import { jsonFile } from '../ground/json-file.ts'
 import { type EnvironmentEntry, isRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
 import { runSteps, type Step } from '../ground/steps.ts'
 import { serverAt, withSsh } from '../places/environments/edits.ts'
+import { controlFolder } from '../places/ssh-servers/control-folder.ts'
 import { launchFallbackFile } from '../places/ssh-servers/launch-fallback.ts'
 import { createLeftTunnels } from '../places/ssh-servers/left-tunnels.ts'
 import { freeLoopbackPort } from '../places/ssh-servers/set-up/free-port.ts'
@@ -13,10 +14,10 @@ import { createSshClient } from '../places/ssh-servers/ssh-client.ts'
 import { createSshLaunch } from '../places/ssh-servers/ssh-launch.ts'
 import { createSshTunnels, type TunnelsView } from '../places/ssh-servers/ssh-tunnels.ts'
 import { straightFetch } from '../places/ssh-servers/straight-fetch.ts'
+import { createTunnelEnds } from '../places/ssh-servers/tunnel-end.ts'
 import { showsThisComputer, tellThisComputer } from '../places/switching/shown-page.ts'
 import { endLeftProgram } from '../this-computer/left-program.ts'
 import { DESKTOP_PORTS } from '../this-computer/server-child/local-server.ts'
-import { addOwnListeners } from '../this-computer/server-child/own-listeners.ts'
 import type { Everywhere } from './everywhere.ts'
 
 export interface SshServersNeeds extends Everywhere {
@@ -29,7 +30,7 @@ export type SshServers = Awaited<ReturnType<typeof openSshServers>>
 
 /** Makes the tunnels, and what takes a new window through them. */
 export async function openSshServers({
-  shell: { life, desk },
+  shell: { life, desk, servePort },
   path,
   places,
   cookieRequests,
@@ -47,9 +48,11 @@ export async function openSshServers({
   const left = createLeftTunnels({ file: file('tunnels.json'), end: endLeftProgram, log })
   await left.end()
 
-  const client = createSshClient({ dir, home: life.folder('home') })
+  const home = life.folder('home')
+  const client = createSshClient({ dir, home })
   const tunnels = createSshTunnels({
     client,
+    openEnd: createTunnelEnds({ folder: () => controlFolder({ home }) ?? dir, servePort }),
     fetch: straightFetch,
     onChange: (view) => runSteps(afterChange, log, view),
     started: left.note,
@@ -72,7 +75,6 @@ export async function openSshServers({
   })
   const afterChange: readonly Step<[TunnelsView]>[] = [
     { name: 'page', run: (view) => tellThisComputer(mainWindow.current(), 'server-install:tunnels', view) },
-    { name: 'own listeners', run: () => addOwnListeners(tunnels.ports()) },
     { name: 'first window', run: launch.tunnelsChanged },
     { name: 'areas', run: tell.tunnelsChanged },
   ]

@@ -14,6 +14,7 @@ import { watchReadAloud } from './bus/read-aloud.ts'
 import { createSecrets } from './bus/secrets.ts'
 import { createTheme } from './bus/theme.ts'
 import { createTrays } from './bus/tray.ts'
+import { servePort } from './children/serve-port.ts'
 import { createStartChild } from './children/start-child.ts'
 import { createSheets } from './desk/sheets.ts'
 import { createClipboard } from './display/clipboard.ts'
@@ -184,6 +185,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     pictures,
     startChild: createStartChild({ ahead: begun.ahead, log }),
     keepPort: begun.ahead.keepPort,
+    servePort,
     dropChildAhead: begun.ahead.drop,
     async updates(needs) {
       const { openUpdateClient } = await import('./updates/update-client.ts')

@@ -99,6 +99,7 @@ export function createMemoryShell({
     pictures,
     startChild: children.startChild,
     keepPort: (number) => ({ number, descriptor: -1, release() {} }),
+    servePort: () => ({ close() {} }),
     dropChildAhead() {},
     async updates(needs) {
       if (!updates) throw new Error('updater unavailable')

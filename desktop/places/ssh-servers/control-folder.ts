@@ -8,11 +8,11 @@ import { join, resolve } from 'node:path'
  */
 export function controlFolder({
   home,
-  platform,
+  platform = process.platform,
   parent = '/tmp',
 }: {
   home: string
-  platform: NodeJS.Platform
+  platform?: NodeJS.Platform
   parent?: string
 }): string | undefined {
   if (platform === 'win32') return undefined

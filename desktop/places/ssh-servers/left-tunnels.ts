@@ -9,8 +9,7 @@ import type { LeftProgram } from '../../this-computer/left-program.ts'
 const noted = fittingItems(v.object({ pid: v.number(), command: v.string() }))
 
 /**
- * ssh goes on without the app when that is killed, and keeps the port: no tunnel of a later launch would ever get it. So
- * what runs is written down, and ended by the next launch.
+ * ssh goes on without the app when that is killed. So what runs is written down, and ended by the next launch.
  */
 export function createLeftTunnels({
   file,

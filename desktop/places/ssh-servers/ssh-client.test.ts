@@ -1,16 +1,20 @@
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { type TestContext, test } from 'node:test'
+import { servePort } from '../../../platform/linux/children/serve-port.ts'
 import { openSshMachine } from '../../../server/ssh-machine.ts'
 import { freePort, until } from '../../../test/support/app.ts'
 import { controlFolder } from './control-folder.ts'
 import { createSshClient, sshConfigText } from './ssh-client.ts'
 import { createSshTunnels } from './ssh-tunnels.ts'
 import { straightFetch } from './straight-fetch.ts'
+import { createTunnelEnds } from './tunnel-end.ts'
 
 function freshHome(t: TestContext) {
   const home = mkdtempSync(join(tmpdir(), 'ssh-'))
@@ -60,17 +64,21 @@ test('a script runs as it is, and its lines and its end come back', async (t) =>
   await assert.rejects(unwritable.hosts())
 })
 
-test('a tunnel leads to a server there, whatever else the person has ssh do', async (t) => {
-  const { client } = await garage(t)
+test('a tunnel leads this user alone to a server there, whatever else the person has ssh do', async (t) => {
+  const { home, client } = await garage(t)
   const server = createServer((_, response) => response.end('{"app":"marlzelk"}')).listen(0, '127.0.0.1')
   t.after(() => server.close())
   await until('the server', () => server.listening)
-  const tunnels = createSshTunnels({ client, fetch: straightFetch, onChange() {}, log() {} })
+  const openEnd = createTunnelEnds({ folder: () => home, servePort })
+  const tunnels = createSshTunnels({ client, openEnd, fetch: straightFetch, onChange() {}, log() {} })
   t.after(tunnels.stopAll)
   const remotePort = (server.address() as AddressInfo).port
   const ssh = { target: 'garage', remotePort, localPort: await freePort(), folder: 'zelk' }
   tunnels.ensure('garage', ssh)
   assert.equal(await tunnels.ready('garage', 30_000), true)
+  const heardBy = (user: object) => text(spawn('curl', ['-s', `http://127.0.0.1:${ssh.localPort}`], user).stdout)
+  assert.equal(await heardBy({}), '{"app":"marlzelk"}')
+  if (process.getuid?.() === 0) assert.equal(await heardBy({ uid: 65_534 }), '', 'another user of this computer')
 
   // The server itself stands at this computer's end here, and would answer.
   tunnels.ensure('taken', { ...ssh, localPort: remotePort })

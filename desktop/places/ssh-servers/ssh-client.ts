@@ -114,14 +114,15 @@ export function createSshClient({
 
   return {
     run,
-    /** Leads a port of this computer to one there, for as long as the process lives. It never shares a connection. */
+    /** Leads a socket of this computer to a port there, for as long as the process lives. It never shares a connection. */
     forward(
       target: string,
-      { local, remote, sshPort }: { local: number; remote: number; sshPort?: number | undefined },
+      { socket, remote, sshPort }: { socket: string; remote: number; sshPort?: number | undefined },
     ): ChildProcess {
-      const way = `127.0.0.1:${local}:127.0.0.1:${remote}`
-      // Only our own port counts, and that is told in words: the person's own forwards may well be taken.
-      const options = [...base({ sshPort }), '-v', '-N', '-T', ...optionsOf(['ExitOnForwardFailure=no']), '-L', way]
+      const way = `${socket}:127.0.0.1:${remote}`
+      // Only our own socket counts, and that is told in words: the person's own forwards may well be taken.
+      const own = ['StreamLocalBindMask=0177', 'StreamLocalBindUnlink=yes', 'ExitOnForwardFailure=no']
+      const options = [...base({ sshPort }), '-v', '-N', '-T', ...optionsOf(own), '-L', way]
       return spawn('ssh', [...options, '--', target], { env, windowsHide: true, stdio: ['ignore', 'ignore', 'pipe'] })
     },
     hosts: createOfferedHosts({ home, configFile, execFile, env }),

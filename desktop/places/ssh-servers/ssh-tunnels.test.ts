@@ -14,13 +14,8 @@ const entry = (more: Partial<typeof ssh & { sshPort: number }> = {}, name = 'Gar
 })
 const office: EnvironmentEntry = { id: 'office', kind: 'remote', name: 'Office', origin: 'https://office.example' }
 
-/** What ssh says once it has signed in: that it takes the port, just before it tries to. */
-const listens = ['debug1: Local forwarding listening on 127.0.0.1 port 47100.', 'debug1: channel 0: new port-listener']
-const isTaken = [
-  ...listens.slice(0, 1),
-  'bind [127.0.0.1]:47100: Address already in use',
-  'channel_setup_fwd_listener_tcpip: cannot listen to port: 47100',
-]
+/** What ssh says once it has signed in. */
+const listens = 'debug1: Local forwarding listening on path /private/47100.'
 
 class MadeUpSsh extends EventEmitter {
   readonly stderr = new PassThrough()
@@ -46,7 +41,7 @@ function madeUp() {
   const seen: TunnelsView[] = []
   const asked: string[] = []
   let answers: Response | undefined
-  let unwritable = false
+  let [unwritable, taken] = [false, false]
   const tunnels = createSshTunnels({
     client: {
       forward() {
@@ -56,6 +51,7 @@ function madeUp() {
         return child as unknown as ChildProcess
       },
     },
+    openEnd: (port) => (taken ? undefined : { socket: () => `/private/${port}`, close() {} }),
     async fetch(url) {
       asked.push(url)
       if (!answers) throw new TypeError('fetch failed')
@@ -76,6 +72,9 @@ function madeUp() {
     answer(response?: Response) {
       answers = response
     },
+    takePort(by: boolean) {
+      taken = by
+    },
     fillDisk(full: boolean) {
       unwritable = full
     },
@@ -89,10 +88,9 @@ test('a tunnel is up once ssh has the port and the server answers, and stays so 
   tunnels.sync([entry(), office])
   assert.deepEqual(tunnels.view(), { garage: { state: 'connecting' } })
   const ready = tunnels.ready('garage')
-  // Whoever listens there meanwhile isn't the server.
   await clock.pass(10_000)
   assert.deepEqual([asked, state()], [[], { state: 'connecting' }])
-  await latest().says(...listens)
+  await latest().says(listens)
   assert.deepEqual([await ready, state(), asked], [true, { state: 'up' }, ['http://127.0.0.1:47100/api/health']])
 
   answer(Response.json({ app: 'another' }))
@@ -109,7 +107,7 @@ test('a server that doesn’t answer in 20 s isn’t there, counted from when ss
   const { tunnels, clock, latest, state } = madeUp()
   tunnels.sync([entry()])
   await clock.pass(14_000)
-  await latest().says(...listens)
+  await latest().says(listens)
   await clock.pass(20_000)
   assert.deepEqual(state(), { state: 'connecting' })
   await clock.pass(500)
@@ -117,14 +115,19 @@ test('a server that doesn’t answer in 20 s isn’t there, counted from when ss
 })
 
 test('another program that has the port is never asked, and a forward of the person’s own is none of ours', async () => {
-  const { tunnels, clock, latest, asked, state, answer } = madeUp()
+  const { tunnels, clock, started, latest, asked, state, answer, takePort } = madeUp()
   answer(server())
+  takePort(true)
   tunnels.sync([entry()])
-  await latest().says(...isTaken)
-  assert.deepEqual([state(), asked, latest().killed], [{ state: 'down', problem: 'port' }, [], true])
+  assert.deepEqual([state(), asked, started], [{ state: 'down', problem: 'port' }, [], []])
+  takePort(false)
   await clock.pass(2_000)
-  await latest().says('channel_setup_fwd_listener_tcpip: cannot listen to port: 4710', ...listens)
+  await latest().says('unix_listener: cannot bind to path /mine: Address already in use', listens)
   assert.deepEqual(state(), { state: 'up' })
+
+  tunnels.reconnect('garage')
+  await latest().says('unix_listener: cannot bind to path /private/47100: No such file or directory')
+  assert.deepEqual([state(), latest().killed], [{ state: 'down', problem: 'other' }, true])
 })
 
 test('a dropped tunnel is tried again, at ever longer intervals, and is down until the server answers', async () => {
@@ -141,7 +144,7 @@ test('a dropped tunnel is tried again, at ever longer intervals, and is down unt
   }
   assert.equal(seen.length, 2, 'nothing of that is news')
   answer(server())
-  await latest().says(...listens)
+  await latest().says(listens)
   assert.deepEqual(state(), { state: 'up' })
 
   await clock.pass(60_001)
@@ -171,7 +174,7 @@ test('whoever goes to a server that was away gets there as soon as it is back, n
   assert.equal(started.length, before + 1)
   await latest().ends('connect: No route to host')
   await clock.pass(2_000)
-  await latest().says(...listens)
+  await latest().says(listens)
   await clock.pass(8_000)
   assert.deepEqual([started.length, await first], [before + 2, false])
 
@@ -189,7 +192,7 @@ test('a full disk keeps no tunnel closed for good', async () => {
   assert.deepEqual(state(), { state: 'down', problem: 'other' })
   fillDisk(false)
   await clock.pass(2_000)
-  await latest().says(...listens)
+  await latest().says(listens)
   assert.deepEqual(state(), { state: 'up' })
 })
 

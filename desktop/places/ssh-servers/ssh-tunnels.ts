@@ -8,6 +8,7 @@ import { reasonOf } from '../../ground/steps.ts'
 import { eachLine } from './each-line.ts'
 import { type SshClient, whenEnded } from './ssh-client.ts'
 import { type SshProblem, sshProblem } from './ssh-problem.ts'
+import type { OpenTunnelEnd } from './tunnel-end.ts'
 
 const BACKOFF_MS = [2_000, 5_000, 15_000, 30_000, 60_000] as const
 /** A connection that lasted so long begins with the shortest wait again. */
@@ -28,7 +29,6 @@ export interface TunnelView {
 }
 export type TunnelsView = Readonly<Record<string, TunnelView>>
 
-/** Until ssh has the port, whoever listens there isn't the server, and isn't asked. */
 type Phase = 'signing in' | 'listening' | 'up' | 'silent' | 'dropped'
 type Event = 'ssh listens' | 'answer' | 'silence' | 'long silence' | 'ssh ended' | 'time to retry'
 type Start = 'ssh' | 'question' | 'question soon' | 'question later' | 'wait'
@@ -61,6 +61,8 @@ interface Tunnel {
   phase: Phase
   view: TunnelView
   attempts: number
+  /** None while another program has the port. */
+  end?: ReturnType<OpenTunnelEnd>
   /** The connection that counts now: what an earlier one still says doesn't. */
   connection: Connection | undefined
   callOff: () => void
@@ -68,19 +70,20 @@ interface Tunnel {
 }
 
 interface Connection {
-  readonly child?: ChildProcess
+  child?: ChildProcess
+  /** Where ssh listens. */
+  socket: string
   readonly startedAt: number
-  /** ssh says that it takes the port just before it tries to. */
-  takesPort: boolean
   listensSince: number
   /** All but how it goes on. */
   said: string
 }
-const newConnection = (startedAt: number) => ({ startedAt, takesPort: false, listensSince: 0, said: '' })
+const newConnection = (startedAt: number): Connection => ({ socket: '', startedAt, listensSince: 0, said: '' })
 
 /** Keeps a way open to each server that is reached over SSH, so that its saved address goes on answering. */
 export function createSshTunnels({
   client,
+  openEnd,
   fetch,
   onChange,
   started = () => {},
@@ -88,6 +91,7 @@ export function createSshTunnels({
   log,
 }: {
   client: Pick<SshClient, 'forward'>
+  openEnd: OpenTunnelEnd
   /** Without any sign-in. */
   fetch: Fetch
   onChange: (view: TunnelsView) => void
@@ -144,17 +148,19 @@ export function createSshTunnels({
 
   function connect(tunnel: Tunnel) {
     const { target, sshPort, localPort, remotePort } = tunnel.ssh
-    const begun = newConnection(clock.now())
+    const connection = newConnection(clock.now())
+    tunnel.connection = connection
+    tunnel.end ??= openEnd(localPort)
+    if (!tunnel.end) return ended(tunnel, connection, 'port')
     let child: ChildProcess
     try {
-      child = client.forward(target, { local: localPort, remote: remotePort, sshPort })
+      connection.socket = tunnel.end.socket()
+      child = client.forward(target, { socket: connection.socket, remote: remotePort, sshPort })
     } catch (error) {
       log(`ssh tunnel ${tunnel.id}: ${reasonOf(error)}`)
-      tunnel.connection = begun
-      return ended(tunnel, begun, 'other')
+      return ended(tunnel, connection, 'other')
     }
-    const connection: Connection = { child, ...begun }
-    tunnel.connection = connection
+    connection.child = child
     // Its end decides.
     child.on('error', (error) => {
       connection.said += error.message
@@ -168,15 +174,13 @@ export function createSshTunnels({
 
   function hear(tunnel: Tunnel, connection: Connection, line: string) {
     if (tunnel.connection !== connection) return
-    const { localPort } = tunnel.ssh
     if (!line.startsWith('debug1: ')) {
       connection.said = `${connection.said}${line}\n`.slice(-SAID_MAX)
-      connection.takesPort = false
-      if (line.endsWith(`cannot listen to port: ${localPort}`)) ended(tunnel, connection, 'port')
-    } else if (connection.takesPort) {
-      Object.assign(connection, { takesPort: false, listensSince: clock.now() })
+      if (line.includes(`cannot bind to path ${connection.socket}`)) ended(tunnel, connection)
+    } else if (line.endsWith(`Local forwarding listening on path ${connection.socket}.`)) {
+      connection.listensSince = clock.now()
       happened(tunnel, 'ssh listens')
-    } else connection.takesPort = line.endsWith(`Local forwarding listening on 127.0.0.1 port ${localPort}.`)
+    }
   }
 
   function ended(tunnel: Tunnel, connection: Connection, why?: TunnelView['problem']) {
@@ -230,6 +234,7 @@ export function createSshTunnels({
     if (!tunnel) return
     tunnels.delete(id)
     endConnection(tunnel)
+    tunnel.end?.close()
     answerWaiting(tunnel, false)
     changed()
   }
