@@ -39,14 +39,16 @@ test('no request with the window’s sign-in goes to whoever has a server’s ad
   answers(undefined)
   await assert.rejects(start().cookieRequests.fetch(`${server}/api/auth/logout`, { method: 'POST' }), /met/)
   assert.ok(!web.requests.some(({ url }) => url.endsWith('/logout')))
+  await assert.rejects(start().openSocket('ws://192.168.1.20:8799/api/link', {}), /met/)
 
   // Nor to whoever has this computer's end of a way that is closed.
-  const { places, cookieRequests } = start()
+  const { places, cookieRequests, openSocket } = start()
   const garage = { target: 'garage', localPort: 47_100, remotePort: 8799, folder: 'zelk' }
   const origin = 'http://127.0.0.1:47100'
   places.persistEnvironments(withSsh(places.current(), { id: 'garage', origin, ssh: garage }, () => ''))
   web.reply(`${origin}/api/bots`, () => Response.json([]))
   await assert.rejects(cookieRequests.fetch(`${origin}/api/bots`, {}), /closed/)
+  await assert.rejects(openSocket('ws://127.0.0.1:47100/api/link', {}), /closed/)
   ways.garage = 'up'
   await cookieRequests.fetch(`${origin}/api/bots`, {})
 })

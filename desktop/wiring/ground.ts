@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { late } from '../../platform/late.ts'
+import type { OpenSocket } from '../../platform/profiles.ts'
 import type { Shell } from '../../platform/shell.ts'
 import type { AppWindow } from '../../platform/windows.ts'
 import { createAppWindows } from '../app/launch/app-windows.ts'
@@ -80,7 +81,7 @@ export function wireGround({
   const words = createDesktopText(life, preferences)
   const { t } = words
   const defaultDir = desktopDataDir(env)
-  const { fetch } = profiles.get()
+  const { fetch, openSocket } = profiles.get()
   const requests = createCookieRequests(fetch)
   const places = createSavedPlaces({
     file: createEnvironmentsFile({ path: path(cloudTarget(env).environments), log }),
@@ -93,10 +94,13 @@ export function wireGround({
     return place !== undefined && wayTo(place, tunnel) !== 'up'
   }
   /** Until the way to a server is open, any program of this computer may answer at its address. */
+  function refuseCutOff(origin: string) {
+    if (isCutOff(origin)) throw new TypeError('The way to this server is closed.')
+  }
   const unlessCutOff =
     (send: Fetch): Fetch =>
     async (url, init) => {
-      if (isCutOff(new URL(url).origin)) throw new TypeError('The way to this server is closed.')
+      refuseCutOff(new URL(url).origin)
       return send(url, init)
     }
   const knownServers = createKnownServers({
@@ -139,6 +143,13 @@ export function wireGround({
       desk.ask({ kind: 'error', message, detail, buttons: [t('native.common.ok')] }),
     /** All that goes with the window's sign-in. None of it goes to a stranger at a server's address. */
     cookieRequests: { ...requests, fetch: knownServers.fetch },
+    /** The same for a WebSocket. */
+    openSocket: (async (url, headers) => {
+      const { origin } = new URL(url.replace(/^ws/, 'http'))
+      refuseCutOff(origin)
+      await knownServers.meet(origin)
+      return openSocket(url, headers)
+    }) satisfies OpenSocket,
     knownServers,
     appWindows: createAppWindows(windows),
     places,

@@ -10,13 +10,19 @@ import type { Ground } from './ground.ts'
 
 /** What browsers of the person's Clouds reach by way of this computer. `ownPorts`: those of the app. */
 export async function openDeviceLink(
-  { shell: { life, profiles }, env, path, log }: Pick<Ground, 'shell' | 'env' | 'path' | 'log'>,
+  {
+    shell: { life, profiles },
+    openSocket,
+    env,
+    path,
+    log,
+  }: Pick<Ground, 'shell' | 'openSocket' | 'env' | 'path' | 'log'>,
   ownPorts: () => readonly number[],
 ) {
   const where = { home: life.folder('home'), localAppData: env.LOCALAPPDATA }
   const chrome = createChromeDoor(browserFolders(where))
   const egress = { ownPorts: async () => [...ownPorts(), ...(await browserPorts(where))] }
-  const { openSocket, cookies } = profiles.get()
+  const { cookies } = profiles.get()
   const program = bundledBrowser(
     life.facts.packaged ? join(life.folder('resources'), 'browser-engine') : env.KIV_BOT_BROWSER_BUNDLE,
   )

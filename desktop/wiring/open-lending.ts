@@ -70,6 +70,7 @@ export async function openLending({
   defaultDir,
   lease,
   cookieRequests,
+  openSocket,
   localServer,
   mainWindow,
   switching,
@@ -104,7 +105,7 @@ export async function openLending({
   const protectedNow = () => protectedPaths(life, ownFolders())
 
   const ownPorts = () => [...DESKTOP_PORTS, localServer.server.port, ...ownListeners()]
-  const { link, browsers } = await openDeviceLink({ shell, env, path, log }, ownPorts)
+  const { link, browsers } = await openDeviceLink({ shell, openSocket, env, path, log }, ownPorts)
   const screenStatus = async () => screen.now()
   const takeScreen = createScreenLease({
     fetch: (path, init) => localServer.request(String(path), init),

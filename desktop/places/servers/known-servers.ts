@@ -124,7 +124,14 @@ export function createKnownServers({
   const heard = new Map<string, () => number>()
   const hearing = (origin: string) => `microphone ${origin}`
 
+  /** Fails unless the window's sign-in may go there. */
+  async function meet(origin: string) {
+    if (changesWithNetwork(origin) && !(await isKnown(origin)))
+      throw new SomebodyElse('Nobody whom the person met answers there.')
+  }
+
   return {
+    meet,
     /** Whether it is surely the server that the person let hear them. */
     hears: (origin: string) => !changesWithNetwork(origin) || (heard.get(origin)?.() ?? SURE_MS) < SURE_MS,
     /** Looks who is there, and answers whether the person's yes was for them. */
@@ -145,9 +152,7 @@ export function createKnownServers({
     meetAnew: keys.forget,
     /** With the window's sign-in. */
     fetch: (async (url, init) => {
-      const { origin } = new URL(url)
-      if (changesWithNetwork(origin) && !(await isKnown(origin)))
-        throw new SomebodyElse('Nobody whom the person met answers there.')
+      await meet(new URL(url).origin)
       return cookieFetch(url, init)
     }) satisfies Fetch,
     stranger,
