@@ -1,8 +1,10 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { jsonFile } from '../desktop/ground/json-file.ts'
-import { openSocksGate } from '../desktop/lending/device-link/socks-gate.ts'
+import { createSocksGate } from '../desktop/lending/device-link/socks-gate.ts'
 import { openAuthority } from './certificates.ts'
 import { type Clock, realClock, wait } from './clock.ts'
 import type { Told } from './collector.ts'
@@ -314,9 +316,10 @@ export async function openWorld({ home, clock = realClock, random = realRandom, 
       answerPrivately: (what: unknown) => answerPrivately(running, what),
       /** Opens a SOCKS5 port. Whoever uses that goes online by way of the computer that is lent to this place. */
       async openSocks() {
-        const { port, close } = await openSocksGate({ open: (site) => running.lentLinks.openSite(site) })
+        const { server, close } = createSocksGate({ open: (site) => running.lentLinks.openSite(site) })
+        await once(server.listen(0, '127.0.0.1'), 'listening')
         servers.push({ stop: async () => close() })
-        return port
+        return (server.address() as AddressInfo).port
       },
       admit: (code = newCode(random), as: Parameters<Sessions['allow']>[1] = {}) => running.sessions.allow(code, as),
       endSessions() {

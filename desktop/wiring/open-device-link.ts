@@ -5,7 +5,6 @@ import { createChromeDoor } from '../lending/device-link/chrome-door.ts'
 import { runDeviceLink } from '../lending/device-link/device-link.ts'
 import { browserFolders, browserPorts } from '../lending/jobs/mcp/own-ports.ts'
 import type { LinkNeeds } from '../lending/loop/device-links.ts'
-import { addOwnListeners } from '../this-computer/server-child/own-listeners.ts'
 import type { Ground } from './ground.ts'
 
 /** What browsers of the person's Clouds reach by way of this computer. `ownPorts`: those of the app. */
@@ -27,9 +26,7 @@ export async function openDeviceLink(
     life.facts.packaged ? join(life.folder('resources'), 'browser-engine') : env.KIV_BOT_BROWSER_BUNDLE,
   )
   const isKept = program !== undefined && (await canBeKeptIn(program))
-  const browsers = isKept
-    ? createBotBrowsers({ program, root: path('bot-browsers'), listens: (port) => addOwnListeners([port]), log })
-    : undefined
+  const browsers = isKept ? createBotBrowsers({ program, root: path('bot-browsers'), log }) : undefined
   const link: Omit<LinkNeeds, 'record'> = {
     connect: async (about) => (await runDeviceLink(about, { openSocket, egress, chrome, browsers })).code,
     cookies: async ({ origin }) => (await cookies.list(origin)).map(({ name, value }) => `${name}=${value}`).join('; '),

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { connect } from 'node:net'
+import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { duplexPair } from 'node:stream'
@@ -16,15 +18,13 @@ const nowhere: SiteEgress = { open: async () => ({ refused: 'home-network' }) }
 function open(t: TestContext, more: { most?: number } = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'browsers-'))
   const program = join(folder, 'start')
+  const door = join(import.meta.dirname, '../../../browser-engine/door.js')
   const script = join(import.meta.dirname, 'made-up-browser.ts')
-  writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${script}' "$@"\n`, { mode: 0o700 })
+  const run = `exec '${process.execPath}' '${door}' '${process.execPath}' '${script}' "$@"`
+  writeFileSync(program, `#!/bin/sh\n${run}\n`, { mode: 0o700 })
   const root = join(folder, 'profiles')
   const clock = createMadeUpClock()
-  const ports: number[] = []
-  const browsers = createBotBrowsers({
-    ...{ program, root, clock, log: assert.fail, ...more },
-    listens: (port) => ports.push(port),
-  })
+  const browsers = createBotBrowsers({ program, root, clock, log: assert.fail, ...more })
   t.after(async () => {
     await browsers.close()
     rmSync(folder, { recursive: true })
@@ -50,17 +50,16 @@ function open(t: TestContext, more: { most?: number } = {}) {
     assert.ok(typeof socket === 'object', `${profile}: ${socket}`)
     return socket
   }
-  return { browsers, root, clock, ports, drive, stream, soon }
+  return { browsers, root, clock, drive, stream, soon }
 }
 
 test('each bot has a browser of its own, which ends when nobody has used it for long', async (t) => {
-  const { browsers, root, clock, ports, drive, stream } = open(t, { most: 1 })
+  const { browsers, root, clock, drive, stream } = open(t, { most: 1 })
   for (const name of ['../escape', 'a/b', 'a\\b', '', '.hidden', 'x'.repeat(101), 7])
     assert.equal(await drive(name), 'reserved', String(name))
   assert.equal(existsSync(root), false)
 
   const [first, second] = [await stream('bot-a'), await stream('bot-a')]
-  assert.equal(ports.length, 1)
   assert.equal(await drive('bot-b'), 'busy')
   first.destroy()
   await clock.pass(11 * MINUTE)
@@ -132,6 +131,51 @@ test('pages reach a site by the check of whoever drives their browser, and by no
   ])
   browsers.stopAll()
   await assert.rejects(say(5, 1, 0), { code: 'ECONNREFUSED' })
+})
+
+const start = join(import.meta.dirname, '../../../browser-engine/start')
+/** Some systems let no program be shut off from files. */
+const skip = spawnSync(start, ['--can-start']).status !== 0
+
+test('whoever drives a browser gets past no check, and no other program of this computer drives it', {
+  skip,
+}, async (t) => {
+  const root = mkdtempSync(join(tmpdir(), 'browsers-'))
+  const browsers = createBotBrowsers({ program: start, root, log: assert.fail })
+  let visits = 0
+  const site = createServer((visitor) => {
+    visits += 1
+    visitor.destroy()
+  })
+  const cloud = createServer(async (client) => {
+    const { socket } = await browsers.open('rover', nowhere)
+    socket?.pipe(client).pipe(socket)
+  })
+  for (const server of [site, cloud]) await once(server.listen(0, '127.0.0.1'), 'listening')
+  const portOf = (server: Server) => (server.address() as AddressInfo).port
+  const line = new WebSocket(`ws://127.0.0.1:${portOf(cloud)}/devtools/browser`)
+  t.after(async () => {
+    line.close()
+    for (const server of [site, cloud]) server.close()
+    await browsers.close()
+    rmSync(root, { recursive: true })
+  })
+  await once(line, 'open')
+  async function ask(method: string, params: object, sessionId?: string) {
+    line.send(JSON.stringify({ id: 1, method, params, sessionId }))
+    for (;;) {
+      const { id, result } = JSON.parse((await once(line, 'message'))[0].data)
+      if (id === 1) return result
+    }
+  }
+  const past = { proxyServer: 'direct://', proxyBypassList: '*' }
+  const { browserContextId } = await ask('Target.createBrowserContext', past)
+  const { targetId } = await ask('Target.createTarget', { url: 'about:blank', browserContextId })
+  const { sessionId } = await ask('Target.attachToTarget', { targetId, flatten: true })
+  const { errorText } = await ask('Page.navigate', { url: `http://127.0.0.1:${portOf(site)}` }, sessionId)
+  assert.deepEqual([errorText, visits], ['net::ERR_CONNECTION_REFUSED', 0])
+  const [port] = readFileSync(join(root, 'rover/DevToolsActivePort'), 'utf8').split('\n')
+  await assert.rejects(fetch(`http://127.0.0.1:${port}/json/version`))
 })
 
 test('only a program in the app’s own folder is taken for the browser', (t) => {

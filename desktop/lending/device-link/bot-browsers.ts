@@ -1,15 +1,13 @@
-import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import { type DrivenBrowser, PORT_FILE, readPortFile } from '../jobs/mcp/own-ports.ts'
-import { browserArguments } from './browser-program.ts'
-import { type ChromeDoor, createChromeDoor } from './chrome-door.ts'
+import { type BrowserAlone, startAlone } from './browser-alone.ts'
 import type { SiteEgress } from './egress.ts'
+import { guardBrowser } from './guard-browser.ts'
 import type { StreamAnswer } from './link-mux.ts'
-import { openSocksGate } from './socks-gate.ts'
 
 const LAUNCH_MS = 30_000
 const LOOK_EVERY_MS = 100
@@ -27,10 +25,8 @@ interface Browser {
   readonly streams: Set<Duplex>
   /** Ends it when nobody has used it for long. */
   callOffIdle(): void
-  gate?: Awaited<ReturnType<typeof openSocksGate>>
-  program?: ChildProcess
-  driven?: DrivenBrowser
-  readonly started: Promise<ChromeDoor>
+  program?: BrowserAlone
+  readonly started: Promise<DrivenBrowser>
 }
 
 /**
@@ -40,7 +36,6 @@ interface Browser {
 export function createBotBrowsers({
   program,
   root,
-  listens,
   clock = realClock,
   most = MOST,
   log,
@@ -48,8 +43,6 @@ export function createBotBrowsers({
   readonly program: string
   /** Has a folder for each. */
   readonly root: string
-  /** Told of each port by which one is driven. */
-  listens(port: number): void
   readonly clock?: Clock
   readonly most?: number
   log(line: string): void
@@ -73,41 +66,29 @@ export function createBotBrowsers({
     return browser
   }
 
-  async function start(browser: Browser): Promise<ChromeDoor> {
+  async function start(browser: Browser): Promise<DrivenBrowser> {
     const { profile } = browser
     const folder = join(root, profile)
     await ending.get(profile)
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await rm(join(folder, PORT_FILE), { force: true })
-    const gate = await openSocksGate({ open: (site) => browser.egress.open(site) })
-    browser.gate = gate
-    if (!isCurrent(browser)) {
-      gate.close()
-      throw new Error('it is no longer wanted')
-    }
-    const run = spawn(program, browserArguments({ folder, gatePort: gate.port }), {
-      stdio: 'ignore',
-      windowsHide: true,
-    })
+    if (!isCurrent(browser)) throw new Error('it is no longer wanted')
+    const run = startAlone(program, folder, { open: (site) => browser.egress.open(site) })
     browser.program = run
     let hasEnded = false
     const ended = () => {
       hasEnded = true
       stop(browser)
     }
-    run.on('exit', ended)
-    run.on('error', ({ message }) => {
+    run.process.on('exit', ended)
+    run.process.on('error', ({ message }) => {
       log(`bots' browser ${profile} could not start: ${message}`)
       ended()
     })
     const until = clock.now() + LAUNCH_MS
     while (!hasEnded && isCurrent(browser) && clock.now() < until) {
       const driven = readPortFile(await readFile(join(folder, PORT_FILE), 'utf8').catch(() => ''))
-      if (driven) {
-        browser.driven = driven
-        listens(driven.port)
-        return createChromeDoor([folder], clock)
-      }
+      if (driven) return driven
       await wait(clock, LOOK_EVERY_MS)
     }
     throw new Error('it never listened')
@@ -122,10 +103,10 @@ export function createBotBrowsers({
   /** Its pages reach nothing from now on. */
   function stop(browser: Browser) {
     if (!isCurrent(browser)) return
-    const { profile, gate, streams } = browser
+    const { profile, program: run, streams } = browser
     browsers.delete(profile)
     browser.callOffIdle()
-    gate?.close()
+    run?.close()
     for (const stream of streams) stream.destroy()
     const ended = end(browser)
       .catch(({ message }) => log(`bots' browser ${profile} doesn't end: ${message}`))
@@ -135,17 +116,12 @@ export function createBotBrowsers({
     ending.set(profile, ended)
   }
 
-  /** A signal alone would lose what it saved in the last seconds. */
-  async function end({ program: run, driven }: Browser) {
-    if (!run?.pid || run.exitCode !== null || run.signalCode !== null) return
-    const exit = once(run, 'exit')
-    if (driven) {
-      const line = new WebSocket(`ws://127.0.0.1:${driven.port}${driven.path}`)
-      line.onopen = () => line.send(JSON.stringify({ id: 1, method: 'Browser.close' }))
-      line.onerror = () => {}
-      await Promise.race([exit, wait(clock, CLOSE_MS)])
-    }
-    if (run.exitCode === null && run.signalCode === null) run.kill('SIGKILL')
+  async function end({ program: run }: Browser) {
+    const child = run?.process
+    if (!child?.pid || child.exitCode !== null || child.signalCode !== null) return
+    const exit = once(child, 'exit')
+    await Promise.race([exit, wait(clock, CLOSE_MS)])
+    if (child.exitCode === null && child.signalCode === null) child.kill('SIGKILL')
     await exit
   }
 
@@ -169,11 +145,10 @@ export function createBotBrowsers({
       if (!browsers.has(profile) && !makeRoom()) return { failed: 'busy' }
       const browser = browsers.get(profile) ?? begin(profile, egress)
       browser.egress = egress
-      const door = await browser.started.catch(() => undefined)
-      if (!door || !isCurrent(browser)) return { failed: 'no-chrome' }
-      const answer = await door.open()
-      const { socket } = answer
-      if (!socket) return answer
+      const driven = await browser.started.catch(() => undefined)
+      const way = driven && (await browser.program?.connect(driven))
+      if (!way) return { failed: 'no-chrome' }
+      const socket = guardBrowser(way, driven)
       if (!isCurrent(browser)) {
         socket.destroy()
         return { failed: 'no-chrome' }
@@ -184,7 +159,7 @@ export function createBotBrowsers({
         browser.streams.delete(socket)
         if (browser.streams.size === 0 && isCurrent(browser)) rest(browser)
       })
-      return answer
+      return { socket }
     },
     running: () => [...browsers.keys()],
     /** Their sign-ins stay. */

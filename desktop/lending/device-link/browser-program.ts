@@ -32,22 +32,13 @@ const KEYS: Partial<Record<NodeJS.Platform, string>> = {
   linux: '--password-store=basic',
 }
 
-/** All that its pages ask for goes through the gate, this computer's own sites too. */
-export function browserArguments({
-  folder,
-  gatePort,
-  platform = process.platform,
-}: {
-  readonly folder: string
-  readonly gatePort: number
-  readonly platform?: NodeJS.Platform
-}): string[] {
+/** What its start script is given, which adds a proxy. All that its pages ask for goes by that, this computer's own sites too. */
+export function browserArguments(folder: string, platform = process.platform): string[] {
   const keys = KEYS[platform]
   return [
     `--user-data-dir=${folder}`,
     '--remote-debugging-address=127.0.0.1',
     '--remote-debugging-port=0',
-    `--proxy-server=socks5://127.0.0.1:${gatePort}`,
     '--proxy-bypass-list=<-loopback>',
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',

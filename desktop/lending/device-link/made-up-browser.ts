@@ -13,6 +13,10 @@ const inFolder = (name: string) => join(folder, name)
 if (existsSync(inFolder('in-use'))) process.exit(1)
 writeFileSync(inFolder('in-use'), argument('proxy-server'))
 
+// What started it has the real one in a sandbox, which ends with that.
+const above = process.ppid
+setInterval(() => process.ppid === above || process.exit(), 100)
+
 const server = createServer()
 server.on('upgrade', (request, socket) => {
   const line = takeWebSocket(request, socket, (message) => {

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { createServer, type Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { SiteEgress } from './egress.ts'
 import type { StreamAnswer } from './link-mux.ts'
@@ -20,8 +20,8 @@ const UNSUPPORTED = 7
 const codeOf = ({ refused, failed }: StreamAnswer) => (refused !== undefined ? 2 : failed === 'refused' ? 5 : 4)
 const reply = (code: number) => Buffer.from([VERSION, code, 0, 1, 0, 0, 0, 0, 0, 0])
 
-/** A SOCKS5 port on this computer. Whether and how a client gets to a site is the word of `egress`. */
-export async function openSocksGate(egress: SiteEgress) {
+/** A SOCKS5 server, for whoever has a port. Whether and how a client gets to a site is the word of `egress`. */
+export function createSocksGate(egress: SiteEgress) {
   const sockets = new Set<Duplex>()
   function keep(socket: Duplex) {
     sockets.add(socket)
@@ -50,11 +50,9 @@ export async function openSocksGate(egress: SiteEgress) {
     keep(client)
     serve(client).catch(() => client.destroy())
   })
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
   server.on('error', () => {})
   return {
-    port: (server.address() as AddressInfo).port,
+    server,
     /** Ends every connection that was made by it. */
     close() {
       server.close()
