@@ -40,6 +40,7 @@ test('nothing that tools obey comes from My Cloud, however it is written', () =>
   const never = [
     ...['.git', 'x/.git', '.GIT/config', 'repo/.git/HEAD', '.hg/hgrc', '.Claude/hooks.json', 'x/.MCP.json'],
     ...['docs/Agents.md', 'a.code-workspace', 'Node_Modules/a.js', '.VENV/bin/activate', 'x/Thumbs.db', 'a/.github/b'],
+    ...['x/HEAD', 'Head', 'plan.URL', 'x/a.lnk'],
   ]
   const fine = ['report.md', 'notes/.gitignore', 'my.git/readme.md', 'Git notes.md', 'claude-notes.md', 'venv']
   for (const path of never) assert.ok(neverFromCloud(path), path)
@@ -82,6 +83,9 @@ test('a bot’s name becomes a folder that every system takes', () => {
     CON: '_CON',
     'con.d': '_con.d',
     '   ': 'Untitled',
+    '.git': 'git',
+    '. .Claude': 'Claude',
+    Node_Modules: '_Node_Modules',
     [`${'a'.repeat(79)} b`]: 'a'.repeat(79),
     [`${'a'.repeat(79)}🐝`]: 'a'.repeat(79),
     'a/../b': 'a-..-b',

@@ -34,6 +34,10 @@ const AGENT_FOLDERS = new Set([
 ])
 /** Whatever reads the state of such a folder runs the commands that are set up in it. A file of this name leads to one. */
 const VERSION_CONTROL = new Set(['.git', '.hg', '.svn', '.jj', '.bzr'])
+/** With it, git takes any folder for such a one. */
+const GIT_HEAD = 'head'
+/** Windows asks whoever these name for a picture as soon as it shows their folder, and signs in there as the person. */
+const ASKS_FOR_PICTURE = /\.(lnk|url|scf|library-ms|searchconnector-ms)$/
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: Windows refuses them
 const WINDOWS_FORBIDS = /[<>:"\\|?*\0-\x1f]/
@@ -66,7 +70,8 @@ export function validWirePath(value: unknown): value is string {
 export function neverFromCloud(path: string): boolean {
   const parts = path.toLowerCase().split('/')
   const name = parts.pop() ?? ''
-  if (AGENT_FILES.has(name) || name.endsWith('.code-workspace')) return true
+  if (AGENT_FILES.has(name) || name === GIT_HEAD || name.endsWith('.code-workspace')) return true
+  if (ASKS_FOR_PICTURE.test(name)) return true
   if ([...parts, name].some((part) => VERSION_CONTROL.has(part))) return true
   // Most disks of macOS and Windows ignore the case of letters.
   return parts.some((part) => AGENT_FOLDERS.has(part) || skipped(part, true)) || skipped(lastOf(path), false)
@@ -100,18 +105,23 @@ export function clashPath(path: string, at: number, taken: (path: string) => boo
   }
 }
 
-/** A name for a new folder that every system takes. `taken` holds the fold keys of those that are there. */
+/**
+ * A name for a new folder that every system takes, and in which no tool looks for what it should do. `taken` holds the fold
+ * keys of those that are there.
+ */
 export function safeFolderName(name: string, taken: ReadonlySet<string>): string {
   const plain = String(name)
     .normalize('NFC')
     .replace(new RegExp(`${WINDOWS_FORBIDS.source}|/|${DIRECTION.source}`, 'g'), '-')
     .trim()
+    .replace(/^[. ]+/, '')
     .slice(0, MOST_OF_FOLDER_NAME)
     // The cut can leave half of a character.
     .replace(/[\ud800-\udbff]$/, '')
     .toWellFormed()
     .replace(/[. ]+$/, '')
-  const safe = WINDOWS_DEVICE.test(plain) ? `_${plain}` : plain || 'Untitled'
+  const isReserved = WINDOWS_DEVICE.test(plain) || skipped(plain.toLowerCase(), true)
+  const safe = isReserved ? `_${plain}` : plain || 'Untitled'
   let free = safe
   for (let count = 2; taken.has(foldKey(free)); count += 1) free = `${safe} (${count})`
   return free

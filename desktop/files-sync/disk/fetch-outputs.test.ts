@@ -47,12 +47,16 @@ async function botsWork(t: TestContext) {
 test('a bot’s work lies among the person’s documents, without what tools would obey', async (t) => {
   const { bot, pass, here, marked, work, local } = await botsWork(t)
   for (const path of ['report.md', 'sub/table.csv', '.mcp.json', '.Claude/settings.json', 'sub/.git']) bot(path)
+  // By these alone, git would take the folder for its own, and run what stands in "config".
+  const bare = ['config', 'objects/a', 'refs/a']
+  for (const path of ['HEAD', ...bare]) bot(`sub/${path}`, 'ref: refs/heads/main')
   assert.equal((await pass()).status, 'synced')
-  assert.deepEqual(Object.keys(here()), ['report.md', 'sub/table.csv'])
-  assert.equal(marked.length, 2)
+  const all = ['report.md', ...bare.map((path) => `sub/${path}`), 'sub/table.csv']
+  assert.deepEqual(Object.keys(here()), all)
+  assert.equal(marked.length, all.length)
   rmSync(join(work, 'report.md'))
   await pass()
-  assert.deepEqual(Object.keys(here()), ['report.md', 'sub/table.csv'], 'nothing here is removed')
+  assert.deepEqual(Object.keys(here()), all, 'nothing here is removed')
   rmSync(local, { recursive: true })
   await pass()
   assert.equal(existsSync(local), false, 'what the person removed stays away')
