@@ -1,13 +1,11 @@
-import { fileURLToPath } from 'node:url'
-
 /** What this program says it keeps to. The app takes no driver that says otherwise. */
 export const DRIVER_VERSION = '0.63.3'
 export const MCP_PROTOCOL_VERSION = '2025-06-18'
 const SCHEMA_VERSION = '1'
 const CAPABILITY_VERSION = '1'
 
-/** The file that the app starts. */
-const OWN_PATH = fileURLToPath(new URL('../cua-linux-x64/cua-driver', import.meta.url))
+/** The file that the app starts, which can be a copy. */
+const OWN_PATH = process.env.CUA_DRIVER_FILE ?? ''
 
 export const manifest = () => ({
   schema_version: SCHEMA_VERSION,

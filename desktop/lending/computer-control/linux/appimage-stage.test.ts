@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import {
   chmodSync,
@@ -49,6 +50,17 @@ test('a driver leaves an AppImage whole or not at all, and its copy goes with th
   symlinkSync(resources, replaced.directory)
   assert.throws(() => removeStage(replaced, temporary), /replaced/)
   assert.ok(existsSync(resources))
+})
+
+test('a copy of the driver runs the app’s own program, and nothing that somebody put beside it', (t) => {
+  const resources = join(import.meta.dirname, '../../../..')
+  const temporary = ownFolder(t)
+  mkdirSync(join(temporary, 'node_modules/.bin'), { recursive: true })
+  writeFileSync(join(temporary, 'node_modules/.bin/node'), '#!/bin/sh\necho another', { mode: 0o755 })
+  const { driverPath } = stageDriver({ resources, temporary })
+  const version = (env: NodeJS.ProcessEnv) => spawnSync(driverPath, ['--version'], { env, encoding: 'utf8' }).stdout
+  assert.match(version({ MARLZELK_APP_FOLDER: resources }), /^cua-driver \d/)
+  assert.equal(version({}), '')
 })
 
 test('what earlier launches left is removed, and nothing that could be in use or somebody else’s', (t) => {

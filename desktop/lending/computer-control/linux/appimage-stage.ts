@@ -24,7 +24,7 @@ const [PRIVATE, PROGRAM, MODE] = [0o700, 0o755, 0o7777]
 
 /** What the app ships of the driver, with the digest that each file must have. */
 export const SHIPPED_DRIVER: Files = {
-  'cua-driver': '5534a480e3dc33a371f819a96245d585ae8b7cf04b6d75dfb29aef831ea52e5c',
+  'cua-driver': '77f4d817609165572792c6ace392111551af9499afb634b82bb7f04293a4b7c7',
 }
 type Files = Readonly<Record<string, string>>
 

@@ -55,7 +55,13 @@ export function createLinuxControl({
       return createUnavailableRuntime({ store, optIn, forget: !awaitsPlugin, changed, reason, compositor, log })
     }
     try {
-      return createLinuxRuntime({ store, optIn, changed: follow, env, bundled: bundledDriver() })
+      return createLinuxRuntime({
+        store,
+        optIn,
+        changed: follow,
+        env: { ...env, MARLZELK_APP_FOLDER: resources },
+        bundled: bundledDriver(),
+      })
     } catch (error) {
       log(`Bundled Linux driver failed integrity validation: ${reasonOf(error)}`)
       return createUnavailableRuntime({ store, optIn, changed, log })

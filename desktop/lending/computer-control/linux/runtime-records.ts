@@ -72,6 +72,7 @@ export function readyRecord({
         CUA_DRIVER_EMBEDDED: '1',
         CUA_DRIVER_HOST_BUNDLE_ID: HOST_BUNDLE_ID,
         ...QUIET_DRIVER,
+        MARLZELK_APP_FOLDER: inspection.commandEnv.MARLZELK_APP_FOLDER ?? '',
         ...(session === 'wayland' && WAYLAND_DRIVER),
       },
     },

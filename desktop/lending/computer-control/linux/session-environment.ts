@@ -10,6 +10,7 @@ const SESSION_KEYS = new Set([
   'HYPRLAND_INSTANCE_SIGNATURE',
   'LANG',
   'LANGUAGE',
+  'MARLZELK_APP_FOLDER',
   'LC_ALL',
   'PATH',
   'USER',
