@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync,
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { startFiles } from '../desktop/launchers/installer/installed-apps.ts'
 import type { SharedOperation } from '../desktop/lending/job.ts'
 import { createJobProcess } from '../desktop/lending/jobs/job-process.ts'
 import { createSharedJobs, protectedPaths } from '../desktop/lending/jobs/shared-jobs.ts'
@@ -37,8 +38,11 @@ function lendHome(t: TestContext) {
   const execute = createSharedJobs({
     jobs,
     home,
-    protectedPaths: () =>
-      protectedPaths({ folder: (name) => (name === 'home' ? home : join(home, name)) }, [own, join(home, '.marlzelk')]),
+    protectedPaths() {
+      const env = { APPIMAGE: join(home, 'Marlzelk.AppImage') }
+      const ours = [own, join(home, '.marlzelk'), ...startFiles(own, env, assert.fail)]
+      return protectedPaths({ folder: (name) => (name === 'home' ? home : join(home, name)) }, ours)
+    },
   })
   const folder = { id: 'home', name: 'me', path: home, write: true, home: true } as const
   const read = (path: string) => readFileSync(join(home, path), 'utf8')
@@ -92,6 +96,19 @@ test('a bot works in a project with files and git, and meets no key on its way',
   })
   assert.match(output, /HOME=/)
   assert.doesNotMatch(output, /sk-saved/)
+})
+
+test('what the person starts the app with, or one that it saved, is no bot’s to change', async (t) => {
+  const { ask, home } = lendHome(t)
+  const launcher = join(home, 'Desktop/Notes.desktop')
+  mkdirSync(join(home, 'Desktop'))
+  const apps = { notes: { name: 'Notes', files: [{ path: launcher, kind: 'desktop-entry', desktop: true }] } }
+  writeFileSync(join(home, '.config/Marlzelk/installed.json'), JSON.stringify({ version: 1, apps }))
+  for (const path of ['Marlzelk.AppImage', 'Desktop/Notes.desktop']) {
+    writeFileSync(join(home, path), 'the app')
+    const change = { action: 'edit_file', path, old_text: 'the app', new_text: 'another' } as const
+    assert.match(await ask(change), /cannot be accessed/, path)
+  }
 })
 
 test('a stop ends a command within a second, and a file job before it changes anything', async (t) => {

@@ -1,6 +1,7 @@
 import { createColorDots } from '../app/menus/color-dot.ts'
 import { isRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
+import { startFiles } from '../launchers/installer/installed-apps.ts'
 import { createAskBox } from '../lending/asks/ask-box.ts'
 import { createLentFolders } from '../lending/away/lent-folders.ts'
 import { createLentScreen } from '../lending/computer-control/lent/lent-screen.ts'
@@ -102,7 +103,7 @@ export async function openLending({
 
   const jobs = createJobProcess({ startChild, log })
   const lookAtFolder = createFolderLook({ jobs, home })
-  const protectedNow = () => protectedPaths(life, ownFolders())
+  const protectedNow = () => protectedPaths(life, [...ownFolders(), ...startFiles(path('app-install'), env, log)])
 
   const ownPorts = () => [...DESKTOP_PORTS, localServer.server.port, ...ownListeners()]
   const { link, browsers } = await openDeviceLink({ shell, openSocket, env, path, log }, ownPorts)

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import * as v from 'valibot'
 import { fittingEntries, fittingItems, lenient } from '../../ground/forms.ts'
 import { jsonFile, replaceFile } from '../../ground/json-file.ts'
@@ -30,10 +31,10 @@ export type InstalledApps = Readonly<Record<string, InstalledApp | undefined>>
 export const entriesOf = (apps: InstalledApps) => Object.entries(apps) as [string, InstalledApp][]
 
 /** What the app wrote for each saved app. What lies there now is each launcher's own to say. */
-export const installedAppsFile = (path: string, log: Log) => ({
+export const installedAppsFile = (folder: string, log: Log) => ({
   read(): InstalledApps {
     try {
-      return v.parse(document, jsonFile(path).read()).apps
+      return v.parse(document, jsonFile(pathIn(folder)).read()).apps
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
       // Whatever else keeps it from being read may pass, and the next write would replace it.
@@ -42,5 +43,13 @@ export const installedAppsFile = (path: string, log: Log) => ({
       return {}
     }
   },
-  write: (apps: InstalledApps) => replaceFile(path, JSON.stringify({ version: 1, apps }, null, 2)),
+  write: (apps: InstalledApps) => replaceFile(pathIn(folder), JSON.stringify({ version: 1, apps }, null, 2)),
 })
+
+const pathIn = (folder: string) => join(folder, 'installed.json')
+
+/** The files that start this app, or one that it saved. Whoever could write to them would have the person run anything. */
+export const startFiles = (folder: string, { APPIMAGE }: NodeJS.ProcessEnv, log: Log): readonly string[] => [
+  ...(APPIMAGE ? [APPIMAGE] : []),
+  ...entriesOf(installedAppsFile(folder, log).read()).flatMap(([, { files }]) => files.map(({ path }) => path)),
+]

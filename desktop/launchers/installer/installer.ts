@@ -72,7 +72,7 @@ export type AppInstaller = ReturnType<typeof createAppInstaller>
 export function createAppInstaller(needs: Needs) {
   const { system, available, folder, work, findDesktop, dataDirs, pictures, trash } = needs
   const log: Log = (line) => needs.log(`[app-install] ${line}`)
-  const installed = installedAppsFile(join(folder, 'installed.json'), needs.log)
+  const installed = installedAppsFile(folder, needs.log)
   const { isOwn, ownOf, isAmong, isFree, freeName, isInPlace, remove, removeAll, sweep } = createOwnLaunchers({
     system,
     trash,

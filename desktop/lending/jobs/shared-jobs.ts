@@ -14,9 +14,9 @@ import { sharedComputerError } from './shared-result.ts'
 /** For files: a disk that doesn't answer would keep every other server waiting. Commands have a limit of their own. */
 const DISK_MS = 30_000
 
-/** Where no bot comes, whatever is lent. `ownFolders` are all that hold the app's data now. */
-export const protectedPaths = ({ folder }: Pick<Life, 'folder'>, ownFolders: readonly string[]): readonly string[] => [
-  ...ownFolders,
+/** Where no bot comes, whatever is lent. `own` is all that holds the app's data now, and what starts it. */
+export const protectedPaths = ({ folder }: Pick<Life, 'folder'>, own: readonly string[]): readonly string[] => [
+  ...own,
   // What is written there runs with every key at the app's next start.
   folder('app'),
   folder('resources'),
