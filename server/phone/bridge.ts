@@ -1,3 +1,4 @@
+import { text } from 'node:stream/consumers'
 import { draw } from './draw.ts'
 import { openPhone } from './phone.ts'
 
@@ -6,7 +7,7 @@ const [, , folder = '', ...words] = process.argv
 const phone = openPhone(folder)
 const state = phone.state()
 const said = words.join(' ')
-const command = /^-s MADEUP1 (exec-out screencap -p|shell input .*)$/.exec(said)?.[1]
+const command = /^-s MADEUP1 (exec-out screencap -p|shell)$/.exec(said)?.[1]
 
 if (said === 'devices -l') {
   const line = 'MADEUP1                device usb:1-1 product:madeup model:Made-up_phone transport_id:1'
@@ -15,7 +16,7 @@ if (said === 'devices -l') {
   console.error("adb: device 'MADEUP1' not found")
   process.exitCode = 1
 } else if (command.startsWith('exec-out')) process.stdout.write(draw(state))
-else hear(command.slice('shell input '.length))
+else hear((await text(process.stdin)).trim().replace('exec input ', ''))
 
 function hear(input: string) {
   const [kind, ...more] = input.split(' ')

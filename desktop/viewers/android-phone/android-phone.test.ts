@@ -26,8 +26,8 @@ const phoneWith = (env: NodeJS.ProcessEnv = {}) =>
     findAdb: () => adb,
     env,
     clock,
-    async run(_, args) {
-      if (args[0] !== 'devices') runs.push(args.join(' '))
+    async run(_, args, _limit, input = '') {
+      if (args[0] !== 'devices') runs.push(args.join(' '), ...(input && [input]))
       if (output instanceof Error) throw output
       return args[0] === 'devices' ? Buffer.from(listing) : output
     },
@@ -100,7 +100,7 @@ test('taps, swipes, keys and texts arrive as the phone’s own words', async () 
   ]
   for (const [payload, words] of sent) {
     assert.equal(await phone.input('PX1', payload), undefined)
-    assert.equal(runs.pop(), `-s PX1 shell input ${words}`)
+    assert.deepEqual(runs.splice(0), ['-s PX1 shell', `exec input ${words}\n`], 'no argument, which everybody can read')
   }
 
   const [coordinates, letters] = ['Invalid Android coordinates', /^Error: Android text currently supports letters/]
@@ -123,14 +123,14 @@ test('taps, swipes, keys and texts arrive as the phone’s own words', async () 
 })
 
 test('what is written quickly arrives in its order, also after a refusal', async () => {
-  const arrived: string[] = []
+  const arrived: unknown[] = []
   const phone = createAndroidDeviceController({
     findAdb: () => adb,
     env: {},
     clock,
-    async run(_, args) {
+    async run(_, args, _limit, input) {
       if (args[0] === 'devices') return Buffer.from(listing)
-      const text = args.at(-1) as string
+      const text = input?.trim().split(' ').at(-1)
       await new Promise((next) => setTimeout(next, text === 'first' ? 20 : 0))
       arrived.push(text)
       return Buffer.alloc(0)

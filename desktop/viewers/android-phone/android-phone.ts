@@ -22,14 +22,16 @@ type AndroidStatus =
       readonly devices: readonly []
     }
 
-type Run = (program: string, args: readonly string[], limitMs: number) => Promise<Buffer>
+type Run = (program: string, args: readonly string[], limitMs: number, input?: string) => Promise<Buffer>
 
 /** Its first run leaves a server of the bridge's own behind, which may be the person's: it isn't ours to end. */
-const runAdb: Run = async (program, args, timeout) => {
+const runAdb: Run = async (program, args, timeout, input) => {
   const env = { ...process.env, ADB_TRACE: '' }
   const limits = { timeout, maxBuffer: MOST_OUTPUT, killSignal: 'SIGKILL', windowsHide: true } as const
-  const { stdout } = await promisify(execFile)(program, args, { ...limits, env, encoding: 'buffer' })
-  return stdout
+  const running = promisify(execFile)(program, args, { ...limits, env, encoding: 'buffer' })
+  // It can have ended before it took everything.
+  running.child.stdin?.on('error', () => {}).end(input)
+  return (await running).stdout
 }
 
 /** The phone on the cable: its screen, and what the person does there. */
@@ -68,7 +70,8 @@ export function createAndroidDeviceController({
 
   async function send(serial: unknown, payload: unknown) {
     const device = await ready(serial)
-    await run(device.adb, ['-s', device.serial, 'shell', 'input', ...phoneInput(payload)], RUN_MS)
+    // Every user of this computer can read the arguments of its programs, and this may be a password.
+    await run(device.adb, ['-s', device.serial, 'shell'], RUN_MS, `exec input ${phoneInput(payload).join(' ')}\n`)
   }
 
   async function status({ fresh = false } = {}): Promise<AndroidStatus> {
