@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
+import { hash } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { duplexPair } from 'node:stream'
 import { type TestContext, test } from 'node:test'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
@@ -13,6 +14,7 @@ import { bundledBrowser } from './browser-program.ts'
 import type { SiteEgress } from './egress.ts'
 
 const MINUTE = 60_000
+const folderOf = (account: string) => hash('sha256', account).slice(0, 32)
 const nowhere: SiteEgress = { open: async () => ({ refused: 'home-network' }) }
 
 function open(t: TestContext, more: { most?: number } = {}) {
@@ -22,9 +24,9 @@ function open(t: TestContext, more: { most?: number } = {}) {
   const script = join(import.meta.dirname, 'made-up-browser.ts')
   const run = `exec '${process.execPath}' '${door}' '${process.execPath}' '${script}' "$@"`
   writeFileSync(program, `#!/bin/sh\n${run}\n`, { mode: 0o700 })
-  const root = join(folder, 'profiles')
+  const profiles = join(folder, 'profiles')
   const clock = createMadeUpClock()
-  const browsers = createBotBrowsers({ program, root, clock, log: assert.fail, ...more })
+  const browsers = createBotBrowsers({ program, root: profiles, clock, log: assert.fail, ...more })
   t.after(async () => {
     await browsers.close()
     rmSync(folder, { recursive: true })
@@ -41,8 +43,8 @@ function open(t: TestContext, more: { most?: number } = {}) {
     }
     return done
   }
-  const drive = async (profile: unknown, egress = nowhere) => {
-    const { socket, refused, failed } = await soon(browsers.open(profile, egress))
+  const drive = async (profile: unknown, egress = nowhere, account = 'ana') => {
+    const { socket, refused, failed } = await soon(browsers.open(profile, egress, account))
     return socket ?? refused ?? failed
   }
   async function stream(profile: string, egress?: SiteEgress) {
@@ -50,11 +52,12 @@ function open(t: TestContext, more: { most?: number } = {}) {
     assert.ok(typeof socket === 'object', `${profile}: ${socket}`)
     return socket
   }
-  return { browsers, root, clock, drive, stream, soon }
+  const running = () => browsers.running().map((profile) => basename(profile))
+  return { browsers, root: join(profiles, folderOf('ana')), running, clock, drive, stream, soon }
 }
 
 test('each bot has a browser of its own, which ends when nobody has used it for long', async (t) => {
-  const { browsers, root, clock, drive, stream } = open(t, { most: 1 })
+  const { browsers, root, running, clock, drive, stream } = open(t, { most: 1 })
   for (const name of ['../escape', 'a/b', 'a\\b', '', '.hidden', 'x'.repeat(101), 7])
     assert.equal(await drive(name), 'reserved', String(name))
   assert.equal(existsSync(root), false)
@@ -63,34 +66,43 @@ test('each bot has a browser of its own, which ends when nobody has used it for 
   assert.equal(await drive('bot-b'), 'busy')
   first.destroy()
   await clock.pass(11 * MINUTE)
-  assert.deepEqual(browsers.running(), ['bot-a'])
+  assert.deepEqual(running(), ['bot-a'])
   second.destroy()
   await clock.pass(9 * MINUTE)
-  assert.deepEqual(browsers.running(), ['bot-a'])
+  assert.deepEqual(running(), ['bot-a'])
   await clock.pass(MINUTE)
-  assert.deepEqual(browsers.running(), [])
+  assert.deepEqual(running(), [])
 
   const third = await stream('bot-b')
   third.destroy()
   await clock.pass(0)
   const last = await stream('bot-c')
-  assert.deepEqual([browsers.running(), readdirSync(root).sort()], [['bot-c'], ['bot-a', 'bot-b', 'bot-c']])
+  assert.deepEqual([running(), readdirSync(root).sort()], [['bot-c'], ['bot-a', 'bot-b', 'bot-c']])
   browsers.stopAll()
-  assert.deepEqual([last.destroyed, browsers.running()], [true, []])
+  assert.deepEqual([last.destroyed, running()], [true, []])
   assert.ok(await stream('bot-c'), 'the one before still saved what it had')
   await browsers.close()
   assert.equal(existsSync(join(root, 'bot-c/in-use')), false)
   assert.equal(await drive('bot-a'), 'not-lent')
 })
 
+test('bots of one name have the sign-ins of their own account', async (t) => {
+  const { browsers, root, drive } = open(t)
+  assert.ok(typeof (await drive('zelk')) === 'object')
+  writeFileSync(join(root, 'zelk/signed-in'), '')
+  assert.ok(typeof (await drive('zelk', nowhere, 'ben')) === 'object')
+  assert.equal(browsers.running().length, 2)
+  assert.equal(existsSync(join(root, '..', folderOf('ben'), 'zelk/signed-in')), false)
+})
+
 test('a browser that can’t be driven is given up, or ends by itself', async (t) => {
-  const { browsers, clock, drive } = open(t)
+  const { browsers, running, clock, drive } = open(t)
   assert.equal(await drive('deaf'), 'no-chrome')
-  assert.deepEqual(browsers.running(), ['deaf'])
+  assert.deepEqual(running(), ['deaf'])
   await clock.pass(10 * MINUTE)
-  assert.deepEqual(browsers.running(), [])
-  const mute = browsers.open('mute', nowhere)
-  while (browsers.running().length > 0) {
+  assert.deepEqual(running(), [])
+  const mute = browsers.open('mute', nowhere, 'ana')
+  while (running().length > 0) {
     await new Promise((next) => setTimeout(next, 5))
     await clock.pass(1_000)
   }
@@ -148,7 +160,7 @@ test('whoever drives a browser gets past no check, and no other program of this 
     visitor.destroy()
   })
   const cloud = createServer(async (client) => {
-    const { socket } = await browsers.open('rover', nowhere)
+    const { socket } = await browsers.open('rover', nowhere, 'ana')
     socket?.pipe(client).pipe(socket)
   })
   for (const server of [site, cloud]) await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -174,7 +186,7 @@ test('whoever drives a browser gets past no check, and no other program of this 
   const { sessionId } = await ask('Target.attachToTarget', { targetId, flatten: true })
   const { errorText } = await ask('Page.navigate', { url: `http://127.0.0.1:${portOf(site)}` }, sessionId)
   assert.deepEqual([errorText, visits], ['net::ERR_CONNECTION_REFUSED', 0])
-  const [port] = readFileSync(join(root, 'rover/DevToolsActivePort'), 'utf8').split('\n')
+  const [port] = readFileSync(join(root, folderOf('ana'), 'rover/DevToolsActivePort'), 'utf8').split('\n')
   await assert.rejects(fetch(`http://127.0.0.1:${port}/json/version`))
 })
 

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -19,6 +20,7 @@ const PROFILE = /^[a-z\d][\w.-]{0,99}$/i
 
 /** One that runs, or is on its way. */
 interface Browser {
+  /** Its folder, below that for all. */
   readonly profile: string
   /** The check of the link that drove it last. */
   egress: SiteEgress
@@ -138,10 +140,14 @@ export function createBotBrowsers({
   }
 
   return {
-    /** A stream that drives the browser of this name, which starts when it is first needed. */
-    async open(profile: unknown, egress: SiteEgress): Promise<StreamAnswer> {
+    /**
+     * A stream that drives the browser of this name, which starts when it is first needed. Bots of several accounts can have
+     * the same name, and none of them is to have the sign-ins of another's.
+     */
+    async open(name: unknown, egress: SiteEgress, account: string): Promise<StreamAnswer> {
       if (isClosed) return { refused: 'not-lent' }
-      if (typeof profile !== 'string' || !PROFILE.test(profile)) return { refused: 'reserved' }
+      if (typeof name !== 'string' || !PROFILE.test(name)) return { refused: 'reserved' }
+      const profile = join(hash('sha256', account).slice(0, 32), name)
       if (!browsers.has(profile) && !makeRoom()) return { failed: 'busy' }
       const browser = browsers.get(profile) ?? begin(profile, egress)
       browser.egress = egress

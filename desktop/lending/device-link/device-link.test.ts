@@ -55,6 +55,7 @@ async function open(t: TestContext, answer: 'takes' | 'refuses' | 'nothing' = 't
         url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}/link`,
         headers: { cookie: 'session=1', 'x-kiv-computer-secret': 's'.repeat(64) },
         signal: stop.signal,
+        account: 'ana',
         lends: () => lent,
         opened: () => void opened.push('opened'),
         visited: ({ host = 'chrome', refused = 'ok' }) => void visits.push(`${host} ${refused}`),

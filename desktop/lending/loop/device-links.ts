@@ -33,6 +33,8 @@ export interface LinkNeeds {
   /** Opens one link and keeps it until it ends. Answers with the code of its end. */
   connect(about: {
     readonly url: string
+    /** Whose bots browse. */
+    readonly account: string
     readonly headers: Readonly<Record<string, string>>
     readonly signal: AbortSignal
     /** Asked for each connection. */
@@ -106,6 +108,7 @@ export function createDeviceLinks({
         if (signal.aborted || !grant?.secret) return
         const ended = await connect({
           url: `${place.origin.replace(/^http/, 'ws')}/api/shared-computers/${grant.id}/link`,
+          account: grant.cloud?.accountId ?? '',
           headers: { cookie, origin: place.origin, ...BACKGROUND_HEADERS, 'x-kiv-computer-secret': grant.secret },
           signal,
           lends: () => lends(place.id),
