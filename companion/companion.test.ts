@@ -103,9 +103,9 @@ test('phones reach this computer’s server as themselves, until they are taken 
   })
   const [near, anywhere] = doors.map(({ path }) => path)
   const { device, token } = devices.add({ name: 'Phone', platform: 'ios' })
-  async function ask(socketPath: string | undefined, path: string, more: object = {}) {
+  async function ask(socketPath: string | undefined, path: string, more: object = {}, method = 'GET') {
     const headers = { authorization: `Bearer ${token}`, cookie: 'c=d', ...more }
-    const asking = request({ socketPath, path, headers }).end()
+    const asking = request({ socketPath, path, headers, method }).end()
     const [answer] = (await once(asking, 'response')) as [IncomingMessage]
     return answer
   }
@@ -134,6 +134,16 @@ test('phones reach this computer’s server as themselves, until they are taken 
     if (said.endsWith('companion')) break
   }
   assert.match(said, /^HTTP\/1\.1 101 /)
+
+  const before = asked.length
+  for (const path of ['/api/%63onfig', '/api/bots%2F..%2Fconfig/', '/api//Config']) await ask(near, path, {}, 'PUT')
+  assert.equal(asked.length, before, 'other settings than keys can only be changed at the computer')
+  const broken = connect(near as string)
+  broken.end('GET http://[ HTTP/1.1\r\nhost: x\r\nconnection: upgrade\r\nupgrade: websocket\r\n\r\n')
+  await broken.toArray()
+  assert.equal((await ask(near, '/vps-viewer/')).statusCode, 200)
+  devices.change(device.id, { cloudDesktop: false })
+  assert.equal((await ask(near, '/vps-viewer/')).statusCode, 403)
 
   const listening = await ask(anywhere, '/api/events')
   assert.deepEqual(visits.devices(), [device.id])

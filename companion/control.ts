@@ -61,7 +61,10 @@ export function controlRoutes({
       visits.end(id)
     },
     'POST /cloud-desktop': allow({ cloudDesktop: true }),
-    'DELETE /cloud-desktop': allow({ cloudDesktop: false }),
+    'DELETE /cloud-desktop'(_, id) {
+      devices.change(id, { cloudDesktop: false })
+      visits.end(id)
+    },
     'POST /browser-control': allow({ browserControl: true }),
     'DELETE /browser-control': allow({ browserControl: false }),
   }

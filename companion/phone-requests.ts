@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { request as ask, type IncomingMessage, type OutgoingHttpHeaders, type ServerResponse } from 'node:http'
 import { hostname } from 'node:os'
+import { normalize } from 'node:path/posix'
 import { pipeline } from 'node:stream'
 import { answerJson, readBody, refuse } from './answers.ts'
 import type { Codes } from './codes.ts'
@@ -17,9 +18,9 @@ const UPGRADES = [
   ...['key', 'version', 'protocol', 'extensions', 'accept'].map((name) => `sec-websocket-${name}`),
 ]
 const PASSED_ON = /^\w+ \/((api|vps-viewer)\/|\.well-known\/marlzelk\/environment$)/
-const SHOWS_DESKTOPS = /^GET \/vps-viewer\//
+const SHOWS_DESKTOPS = /^\w+ \/vps-viewer\//
 /** The app alone saves keys, and other settings can only be changed at the computer. */
-const CHANGES_SETTINGS = /^(PUT|PATCH) \/api\/config$/
+const CHANGES_SETTINGS = /^(PUT|PATCH) \/api\/config\/?$/i
 /** The page that is a phone to whoever tries this out. */
 const PAGE: Readonly<Record<string, readonly [file: string, type: string]>> = {
   'GET /': ['phone.html', 'text/html; charset=utf-8'],
@@ -60,13 +61,14 @@ export function phoneRequests({
   readonly server: { readonly port: number; readonly token: () => string }
   readonly version: string | undefined
 }): Room {
-  const routeOf = ({ method, url = '/' }: IncomingMessage) => `${method} ${new URL(url, 'http://phone').pathname}`
   /** The device that asks, or why it may not. */
-  function identify({ headers }: IncomingMessage): Device | readonly [status: number, why: string] {
+  function identify({ headers }: IncomingMessage, route: string): Device | readonly [status: number, why: string] {
     const device = devices.of(headers.authorization?.replace(/^Bearer /, '') ?? '')
     if (!device) return [401, 'pair this device first']
-    const isKept = from === 'anywhere' && device.routes === 'local'
-    return isKept ? [403, 'this device may only come by the network at home'] : device
+    if (from === 'anywhere' && device.routes === 'local')
+      return [403, 'this device may only come by the network at home']
+    const isKept = device.cloudDesktop === false && SHOWS_DESKTOPS.test(route)
+    return isKept ? [403, 'this device may see no other desktops'] : device
   }
 
   return {
@@ -76,7 +78,7 @@ export function phoneRequests({
       if (route === 'POST /api/pair') return pair(request, response)
       if (!PASSED_ON.test(route)) return sendPage(route, response)
 
-      const device = identify(request)
+      const device = identify(request, route)
       if (!('id' in device)) return refuse(response, ...device)
       visits.add(device, response)
       if (!CHANGES_SETTINGS.test(route)) return passOn(request, response)
@@ -87,8 +89,9 @@ export function phoneRequests({
     /** Other desktops that this computer's server shows. */
     connect(request, socket) {
       socket.on('error', () => socket.destroy())
-      const device = identify(request)
-      if (!SHOWS_DESKTOPS.test(routeOf(request)) || !('id' in device)) return void socket.destroy()
+      const route = routeOf(request)
+      const device = identify(request, route)
+      if (!SHOWS_DESKTOPS.test(route) || !('id' in device)) return void socket.destroy()
       visits.add(device, socket)
       const asking = askServer(request, only(UPGRADES, request.headers))
       asking.on('upgrade', ({ headers }, there, first) => {
@@ -145,6 +148,15 @@ export function phoneRequests({
     })
     response.once('close', () => asking.destroy())
     request.pipe(asking)
+  }
+}
+
+/** What is asked for as any server may read it, however it is written. */
+function routeOf({ method, url = '/' }: IncomingMessage) {
+  try {
+    return `${method} ${normalize(decodeURIComponent(new URL(url, 'http://phone').pathname))}`
+  } catch {
+    return '' // Nothing.
   }
 }
 
