@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
@@ -51,7 +52,7 @@ test('a connector that ends takes its guardian along, with its code', async (t) 
   )
   assert.ok(!(await noted('environment')).includes('secret'))
   assert.ok(await isFree(port))
-  assert.equal(await runGuardian({ ...guarded, connector: '/none', owner: new PassThrough() }), 1)
+  assert.notEqual(await runGuardian({ ...guarded, connector: '/none', owner: new PassThrough() }), 0)
 })
 
 test('the port stays taken until a connector has ended that doesn’t want to, once the app is gone', async (t) => {
@@ -64,6 +65,20 @@ test('the port stays taken until a connector has ended that doesn’t want to, o
   assert.deepEqual([isAlive(pid), await isFree(port)], [true, false])
   assert.equal(await ended, 0)
   assert.deepEqual([isAlive(pid), await isFree(port)], [false, true])
+})
+
+test('a connector ends with its guardian also where that is killed', async (t) => {
+  const { guarded, owner, ended, noted } = await run(t, 'echo $$ >> pids; while :; do sleep 0.02; done')
+  await noted('pids')
+  owner.end()
+  await ended
+  const main = join(import.meta.dirname, 'guardian-main.ts')
+  const guardian = spawn(process.execPath, [main, ...asArguments(guarded)], { stdio: ['pipe', 'ignore', 'inherit'] })
+  const pids = async () => (await noted('pids')).split('\n')
+  while ((await pids()).length < 2) await sleep(5)
+  guardian.kill('SIGKILL')
+  const pid = Number((await pids())[1])
+  while (isAlive(pid)) await sleep(5)
 })
 
 test('a guardian that is told of anything unsound begins nothing', () => {

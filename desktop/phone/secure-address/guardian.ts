@@ -8,6 +8,8 @@ import { openGateway } from './gateway.ts'
 
 /** The connector may finish what it is saying. */
 const GRACE_MS = 250
+/** Where this program is killed, the port is anybody's: the connector would bring them all that comes by the address. */
+const ENDS_WITH_US = process.platform === 'linux' ? ['setpriv', '--pdeathsig', 'KILL', '--'] : []
 const KEPT = process.platform === 'win32' ? ['path', 'systemroot', 'windir', 'temp', 'tmp'] : ['path']
 
 /** What the programs that serve the address get of an environment: nothing in there is theirs to know. */
@@ -55,7 +57,8 @@ export async function runGuardian({
 }): Promise<number> {
   const gateway = await openGateway({ target, port, isAlive: () => isAlive(target.pid) })
   const options = ['--no-autoupdate', '--loglevel', 'info', '--output', 'json']
-  const connector = spawn(program, ['tunnel', ...options, 'run', '--token-file', tokenFile], {
+  const [command = '', ...words] = [...ENDS_WITH_US, program, 'tunnel', ...options, 'run', '--token-file', tokenFile]
+  const connector = spawn(command, words, {
     stdio: 'ignore',
     env: minimalEnvironment(process.env),
     windowsHide: true,
