@@ -25,10 +25,19 @@ export function message({ kind, role, text, at: said, attachments = [] }, { befo
     words(text),
     attachments
       .slice(0, MOST_PICTURES)
-      .map((name) =>
-        picture({ src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'A picture', loading: 'lazy' }),
-      ),
+      .map((name) => attached({ src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'A picture' })),
   )
+}
+
+/** A click shows it as large as the window. */
+function attached(given) {
+  function showLarge() {
+    const away = { onclick: () => dialog.close(), onclose: () => dialog.remove() }
+    const dialog = h('dialog', { class: 'large', 'aria-label': given.alt, ...away }, picture(given))
+    document.body.append(dialog)
+    dialog.showModal()
+  }
+  return h('button', { class: 'quiet picture', onclick: showLarge }, picture({ ...given, loading: 'lazy' }))
 }
 
 /** About how high it is, so that the engine doesn't take dozens of long ones for a screenful, and draw them all at once. */
