@@ -276,6 +276,12 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   const next = open()
   await answer()
   const again = await pagesAt(port).showing('Is anybody home?')
+  const typed = `dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))`
+  assert.equal(
+    await again.run(`(document.activeElement.blur(), document.body.${typed}, document.activeElement.tagName)`),
+    'TEXTAREA',
+    'what somebody types is for the bot, wherever they clicked last',
+  )
   const refused = `localStorage['kiv-draft:lost']`
   await until('the draft that they are again, in their order', async () => (await again.run(refused)) === 'One\nTwo')
   await again.run(`delete ${refused}`)

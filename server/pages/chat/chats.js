@@ -30,8 +30,9 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   async function change(id) {
     const { changeBot } = await import('./change-bot.js')
     async function changed() {
-      const { thread } = open
+      const { bot, thread } = open
       await refresh()
+      if (bot !== id) return
       leave()
       if (bots.some((one) => one.id === id)) return chats.show(id, thread)
       history.replaceState(null, '', '/')
@@ -85,7 +86,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       h('p', { class: 'unseen', 'aria-hidden': 'true' }, knownBy),
       owner && h('button', { class: 'quiet', onclick: make }, 'New bot'),
     ),
-    h('div', { class: 'lists', onclick: writeThere }, list, others),
+    h('div', { class: 'lists', onclick: writeThere, oncontextmenu: changeThere }, list, others),
     // Below the list, which stays where it is when something is said later.
     told,
     h('footer', {}, h('button', { class: 'quiet', 'data-to': '/settings' }, 'Settings'), toPlaces),
@@ -94,6 +95,13 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   /** Whoever clicks the bot that is open already writes to it next, too. */
   function writeThere({ target }) {
     if (target.closest('[data-to]')) open?.conversation.focus?.()
+  }
+
+  /** The other button of the mouse opens what may be changed about a bot. */
+  function changeThere(event) {
+    event.preventDefault()
+    const [, , id] = event.target.closest('[data-to^="/chats/"]')?.dataset.to.split('/') ?? []
+    if (owner && bots.some((bot) => bot.id === id && !bot.movedTo)) change(id)
   }
 
   const refresh = oneAtATime(async () => {
@@ -105,6 +113,12 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     await markRead()
   })
   addEventListener('focus', refresh)
+  // A window that has room for one alone, as when the person zooms in, goes on with what they were reading.
+  matchMedia('(width < 600px)').addEventListener('change', ({ matches }) => {
+    if (!matches || !open?.thread || location.pathname !== '/') return
+    go(`/chats/${open.bot}/${open.thread}`)
+    open.conversation.focus()
+  })
 
   const allOf = () => bots.flatMap(({ id, tasks }) => tasks.map((task) => ({ ...task, bot: id })))
   const taskOf = (thread) => allOf().find(({ threadId }) => threadId === thread)
@@ -169,6 +183,14 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     open = undefined
   }
 
+  const nobody = () =>
+    h(
+      'div',
+      { class: 'welcome' },
+      h('p', {}, 'No bot is here.'),
+      owner && h('button', { onclick: () => make({ here: true }) }, 'New bot'),
+    )
+
   const chats = {
     refresh,
     told,
@@ -187,7 +209,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       // Settings can bring an archived bot back.
       if (wasAway) refresh()
       wasAway = false
-      if (!bot) return main.replaceChildren(h('p', { class: 'welcome' }, 'Nobody is here yet. Make a new bot.'))
+      if (!bot) return main.replaceChildren(nobody())
       if (thread === 'new') return go(`/chats/${bot.id}/${newThread()}`, { instead: true })
       const shown = asked ? (thread ?? bot.threadId) : last.threadId
       if (open?.thread === shown) return

@@ -47,6 +47,12 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, stan
       said.textContent = rows.map(({ text }) => `${bot.name}: ${beginning(text)}`).join(' ')
     },
   })
+  // Whoever has clicked among the messages writes on all the same, unless they mark something there.
+  talk.element.addEventListener('click', ({ target }) => {
+    if (!target.closest('a, button') && getSelection().isCollapsed) input.focus()
+  })
+  const closed = new AbortController()
+  addEventListener('keydown', (event) => isForBot(event) && input.focus(), { signal: closed.signal })
 
   const composer = h(
     'form',
@@ -147,9 +153,17 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, stan
     write: talk.write,
     sendAll,
     focus: () => input.focus(),
-    close: talk.close,
+    close() {
+      closed.abort()
+      talk.close()
+    },
   }
 }
+
+/** What is typed or pasted while the keyboard is in no field. A button takes the space bar. */
+const isForBot = ({ key, ctrlKey, metaKey, altKey, target }) =>
+  (ctrlKey || metaKey ? key === 'v' : key.length === 1 && key !== ' ' && !altKey) &&
+  !target.closest('input, select, textarea, dialog, .beside')
 
 const nameToChange = (name, change) =>
   h(
