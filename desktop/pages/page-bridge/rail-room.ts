@@ -56,11 +56,15 @@ export function onLayoutChange(run: () => void) {
   addEventListener('DOMContentLoaded', run)
 }
 
-/** The shadow gives the strip the colour of what lies next to it, and leaves the page its own background. */
+/**
+ * The shadow gives the strip the colour of what lies next to it, also below a short page, and leaves the page its own
+ * background.
+ */
 export function railRoomRule(room: number, framed: boolean): string {
   const ground = framed ? 'var(--color-frame, var(--color-panel))' : 'var(--color-panel)'
   return `:root {
     --rail-beside: ${room}px;
+    min-height: 100vh !important;
     box-sizing: border-box !important;
     padding-left: ${room}px !important;
     box-shadow: inset ${room}px 0 0 ${ground} !important;

@@ -124,6 +124,8 @@ async function show(kind, given = {}) {
   if (given.at) dialog.style.setProperty('--at', `${Math.min(given.at, innerHeight - 260)}px`)
   document.body.append(dialog)
   dialog.showModal()
+  // The place on screen has the keyboard, which scrolls there while there is next to no room.
+  dialog.scrollTo(0, 0)
   if (kind === 'add') dialog.querySelector('input')?.focus()
   fwb.rail.expand(true)
   if (kind === 'add') fwb.cloudAdd.sheet(true)
