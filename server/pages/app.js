@@ -57,6 +57,7 @@ fwb?.onOpenAppSettings(openSettings)
 fwb?.environments?.onOpenSettings(openPlaces)
 fwb?.onChatLink?.(chats.openLink)
 fwb?.placesTogether?.onNewBot(() => chats.newBot({ here: true }))
+fwb?.workspaces?.onNewLocal(() => import('./chat/new-workspace.js').then(({ newWorkspace }) => newWorkspace(fwb)))
 // This page stays on screen while a Cloud wakes.
 fwb?.home?.onState(({ screen, name = 'My Cloud' }) => {
   opening.replaceChildren(...(screen === 'waking' ? ['Waking ', own(name), '…'] : []))

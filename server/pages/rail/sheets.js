@@ -2,8 +2,9 @@ import { action, choice, entry, group, toggle } from '../shared/controls.js'
 import { h, hears, own } from '../shared/elements.js'
 import { newCloud, newOrganization } from '../shared/new-cloud.js'
 import { newServer } from '../shared/new-server.js'
+import { ABOUT, asked, makeWorkspace, saved } from '../shared/new-workspace.js'
 import { byMail, inBrowser, NOT_BY_BROWSER, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
-import { chosen, color, SWATCHES } from '../shared/swatches.js'
+import { chosen, SWATCHES } from '../shared/swatches.js'
 import { line } from './circles.js'
 
 const { fwb } = globalThis
@@ -117,12 +118,6 @@ export function menu({ place }) {
   ]
 }
 
-/** What came of a change, where it isn't plain to see. */
-function saved({ outcome }) {
-  if (['saved', 'removed', 'gone', 'made'].includes(outcome)) return ''
-  throw new Error(outcome === 'name' ? 'A name has letters or digits.' : 'That didn’t work. Please try again later.')
-}
-
 /** The person's other computers may have a server each. */
 const nearby = ({ dnsName, online }) => (online && dnsName ? dnsName : [])
 
@@ -147,17 +142,8 @@ export async function add({ state: { add: may }, close, show }) {
         !may.link,
         group(
           undefined,
-          'It has bots and conversations of its own, as for work and for home.',
-          entry(
-            '',
-            'Make it',
-            async ({ name, color }) => {
-              const made = await workspaces.local.create(name, chosen(color))
-              if (made.outcome === 'made') onceOpen(close)
-              return saved(made)
-            },
-            { name: 'Name', color: color() },
-          ),
+          ABOUT,
+          entry('', 'Make it', (given) => makeWorkspace(fwb, given).then(() => onceOpen(close)), asked),
         ),
       ),
     clouds.length > 0 && folded('A Cloud', false, ...clouds),

@@ -1,0 +1,15 @@
+import { chosen, color } from './swatches.js'
+
+/** What a workspace on this computer is for. */
+export const ABOUT = 'It has bots and conversations of its own, as for work and for home.'
+export const asked = { name: 'Name', color: color() }
+
+/** Makes one, which then opens by itself. */
+export const makeWorkspace = ({ workspaces }, { name, color }) =>
+  workspaces.local.create(name, chosen(color)).then(saved)
+
+/** What came of a change, where it isn't plain to see. */
+export function saved({ outcome }) {
+  if (['saved', 'removed', 'gone', 'made'].includes(outcome)) return ''
+  throw new Error(outcome === 'name' ? 'A name has letters or digits.' : 'That didn’t work. Please try again later.')
+}
