@@ -4,6 +4,7 @@ import { ask, oneAtATime } from '../shared/server.js'
 import { createConversation } from './conversation.js'
 import { createNotes } from './notes.js'
 import { team as listOf } from './team.js'
+import { whatIsTold } from './told.js'
 import { toldApart } from './told-apart.js'
 
 /** Each with its last row. */
@@ -40,38 +41,24 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     }
     changeBot({ bot: bots.find((one) => one.id === id), changed })
   }
-  const { accountSheet, browserPane, cloudSendPage, localApps, placesTogether, twoPlaces, updatesConsent, workspaces } =
-    globalThis.fwb ?? {}
+  const { accountSheet, browserPane, localApps, placesTogether, workspaces } = globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')
   // The page of anybody's server learns nothing of the places: the desktop's own menu shows them.
   accountSheet?.offered().then((offered) => {
     toPlaces.onclick = () => (offered ? accountSheet.open() : workspaces.menu())
     toPlaces.hidden = false
   })
-  const told = h('div', { class: 'told' })
-  if (damagedFile) {
-    const what = 'The disk damaged some of what is kept here. All that could be read is back. The damaged file is kept:'
-    told.append(h('div', { role: 'status' }, h('p', {}, `${what} `, own(damagedFile))))
-  }
-  const lines = [
-    workspaces && import('./place-line.js').then(async ({ placeLine }) => told.append(await placeLine(globalThis.fwb))),
-    cloudSendPage && import('./move-line.js').then(({ moveLine }) => told.append(moveLine(globalThis.fwb))),
-    atHome &&
-      twoPlaces &&
-      import('./together-line.js').then(({ togetherLine }) => told.append(togetherLine(globalThis.fwb))),
-  ]
-  // It can wait until there is nothing else to say.
-  if (atHome && updatesConsent)
-    Promise.allSettled(lines)
-      .then(() => import('./update-emails-line.js'))
-      .then(({ updateEmailsLine }) => told.append(updateEmailsLine(globalThis.fwb)))
+  const news = h('div', { role: 'status' })
+  const told = whatIsTold({ atHome, damagedFile }, news)
   const others = h('nav', { 'aria-label': 'Bots in other places' })
   const markOpen = () => {
     for (const button of others.querySelectorAll('[data-to]'))
       button.ariaCurrent = button.dataset.to === location.pathname ? 'page' : null
   }
   if (placesTogether)
-    import('./elsewhere.js').then(({ elsewhere }) => others.append(elsewhere(globalThis.fwb, { drawn: markOpen })))
+    import('./elsewhere.js').then(({ elsewhere }) =>
+      others.append(elsewhere(globalThis.fwb, { drawn: markOpen, news })),
+    )
   const heading = h('h1', {}, atHome ? 'This computer' : own(label))
   const team = atHome ? 'Your team is at home' : `Your team at ${label}`
   const knownBy = `${team}. Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`
@@ -106,6 +93,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
 
   const refresh = oneAtATime(async () => {
     bots = visible(await ask(BOTS))
+    followMove()
     draw()
     isBeside = !document.hasFocus() && (await (await beside)?.hasKeyboard()) === true
     tellNews(bots)
@@ -122,6 +110,15 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
 
   const allOf = () => bots.flatMap(({ id, tasks }) => tasks.map((task) => ({ ...task, bot: id })))
   const taskOf = (thread) => allOf().find(({ threadId }) => threadId === thread)
+
+  /** Once the open bot has moved away or come back, the person writes to it elsewhere, or here again. */
+  function followMove() {
+    const bot = bots.find(({ id }) => id === open?.bot)
+    if (!bot || isAway(bot) === open.isAway) return
+    const { thread } = open
+    leave()
+    chats.show(bot.id, thread)
+  }
 
   function draw() {
     const focused = list.contains(document.activeElement) && document.activeElement.dataset.to
@@ -215,7 +212,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       if (open?.thread === shown) return
       leave()
       const conversation = createConversation({ bot, thread: shown, change: owner && change })
-      open = { bot: bot.id, thread: shown, conversation }
+      open = { bot: bot.id, thread: shown, conversation, isAway: isAway(bot) }
       allTasks = false
       main.replaceChildren(conversation.element)
       draw()
@@ -270,4 +267,5 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   return chats
 }
 
+const isAway = ({ movedTo }) => movedTo?.state === 'moved'
 const newThread = () => `task-${crypto.getRandomValues(new Uint32Array(2)).join('')}`

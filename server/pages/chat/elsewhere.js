@@ -1,3 +1,4 @@
+import { operation } from '../shared/controls.js'
 import { h, own, unseen } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { avatar } from './avatar.js'
@@ -24,15 +25,14 @@ const TROUBLES = {
  * Shows the bots of the person's other places, as the desktop knows them. This computer's own page talks to them itself;
  * any other has the window go to where the bot lives.
  */
-export function elsewhere({ placesTogether: together, cloudAccount, app }, { drawn }) {
+export function elsewhere({ placesTogether: together, cloudAccount, app }, { drawn, news }) {
   const element = h('div')
   const refresh = oneAtATime(async () => {
     const state = await together.state()
     const colors = await colorsOf(state)
     const focused = element.contains(document.activeElement) && document.activeElement.dataset.opens
-    element.replaceChildren(
-      ...[notice(state), ...placesIn(state).map((place) => section(place, colors))].filter(Boolean),
-    )
+    element.replaceChildren(...placesIn(state).map((place) => section(place, colors)))
+    if (Boolean(state.notice) !== news.hasChildNodes()) news.replaceChildren(...(state.notice ? notice() : []))
     drawn()
     if (focused) element.querySelector(`[data-opens="${focused}"]`)?.focus()
     if (app.ownPage && unsent().some(({ place }) => place)) {
@@ -108,15 +108,12 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     )
   }
 
-  function notice({ notice }) {
-    if (!notice) return undefined
-    return h(
-      'section',
-      { class: 'news', 'aria-label': 'News' },
+  function notice() {
+    return [
       h('p', {}, 'Your bots here and in My Cloud now stand in one list.'),
-      h('button', { class: 'quiet', onclick: () => together.noticeDone() }, 'Got it'),
-      h('button', { class: 'quiet', onclick: () => together.set(false, 'notice') }, 'Turn off'),
-    )
+      operation('Got it', () => together.noticeDone()),
+      operation('Turn off', () => together.set(false, 'notice').then(() => '')),
+    ]
   }
 }
 

@@ -1,5 +1,5 @@
 import { operation } from '../shared/controls.js'
-import { h, own } from '../shared/elements.js'
+import { h, own, redraw } from '../shared/elements.js'
 import { closesForAMoment } from '../shared/moment.js'
 
 const OFF = 'What they do by themselves is switched off here.'
@@ -49,14 +49,14 @@ export function moveLine({ cloudSendPage: moves }) {
     isLate &&= phase === 'keeping'
     const there = move?.place === undefined ? 'My Cloud' : own(move.place)
     const said = move && WORK[move.phase]?.(there)
-    element.replaceChildren(
+    redraw(element, [
       ...(said ? [h('p', {}, ...(reason(move, there) ?? said)), ...leftHere(move)] : []),
       ...(isLate ? [h('p', { class: 'soft' }, LATE)] : []),
       ...(move?.phase === 'choose' ? [choose()] : []),
       ...(said && GO.includes(move.phase) ? [operation('Keep them here', keepHere)] : []),
       ...(said && isOver(move) ? [operation('Close', close)] : []),
       ...(move?.failing ? [operation('Try again', retry)] : []),
-    )
+    ])
   }
   moves.onNotice(show)
   read()
@@ -78,10 +78,10 @@ function reason({ failing, queued, updating, waitingFor, slow, elsewhere, gone, 
   return behind && ['My Cloud has made things that can’t come to this computer yet.']
 }
 
-/** What didn't go along, and what works on this computer alone. */
-function leftHere({ left = [], stayed = [] }) {
+/** What can't go along, or didn't, and what works on this computer alone. */
+function leftHere({ failing: { items = [] } = {}, left = [], stayed = [] }) {
   const entries = [
-    ...left.map(({ label, error }) => [own(label), `: ${error}`]),
+    ...[...items, ...left].map(({ label, error }) => [own(label), `: ${error}`]),
     ...stayed.map(({ name }) => [own(name), ': It works on this computer only.']),
   ]
   return entries.length ? [h('ul', {}, ...entries.map((entry) => h('li', {}, ...entry)))] : []

@@ -6,10 +6,19 @@ export function togetherLine({ twoPlaces }) {
   const element = h('div', { role: 'status' })
   const read = () => twoPlaces.state().then(show, () => {})
   const show = ({ suggest }) => element.replaceChildren(...(suggest ? offer(suggest) : []))
-  const offer = ({ key, name }) => [
-    h('p', {}, 'You have bots here and on ', own(name), '. They work best in one place.'),
-    operation('Move these there', () => twoPlaces.accept(key).then(show)),
-    operation('Leave them apart', () => twoPlaces.dismiss(key).then(show)),
+  const offer = (place) => [
+    h('p', {}, 'You have bots here and on ', own(place.name), '. They work best in one place.'),
+    operation('Move these there…', () => {
+      element.replaceChildren(...surely(place))
+      element.querySelector('form:last-child button').focus()
+    }),
+    operation('Leave them apart', () => twoPlaces.dismiss(place.key).then(show)),
+  ]
+  /** Nothing calls them back once they are there. */
+  const surely = ({ key, name }) => [
+    h('p', {}, 'All bots on this computer move to ', own(name), ' for good.'),
+    operation('Move all of them', () => twoPlaces.accept(key).then(show)),
+    operation('Not now', read),
   ]
   twoPlaces.onChanged(read)
   read()

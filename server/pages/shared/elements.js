@@ -9,6 +9,21 @@ export function h(tag, given = {}, ...children) {
   return element
 }
 
+/**
+ * Shows these elements in the place of those before. One that says the same stays, as news may come while somebody presses
+ * its button. `data-of` tells those of different things apart.
+ */
+export function redraw(element, children) {
+  const words = (one) => one.querySelector('button')?.textContent ?? one.textContent
+  const before = [...element.children]
+  const isSame = (one, other) => one?.dataset.of === other.dataset.of && words(one) === words(other)
+  for (const [at, child] of children.entries()) {
+    if (!before[at]) element.append(child)
+    else if (!isSame(before[at], child)) before[at].replaceWith(child)
+  }
+  for (const left of before.slice(children.length)) left.remove()
+}
+
 const hearing = new WeakMap()
 
 /**

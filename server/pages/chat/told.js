@@ -1,0 +1,42 @@
+import { h, own } from '../shared/elements.js'
+
+/**
+ * What the app has to say, below the list of bots: the first of these lines that isn't empty is shown, whichever loads first.
+ * `news` is about that list.
+ */
+export function whatIsTold({ atHome, damagedFile }, news) {
+  const { fwb = {} } = globalThis
+  const { cloudSendPage, placeMove, twoPlaces, updatesConsent, workspaces } = fwb
+  const lines = [
+    damagedFile && damaged(damagedFile),
+    cloudSendPage && import('./move-line.js').then(({ moveLine }) => moveLine(fwb)),
+    cloudSendPage && import('./some-move-line.js').then(({ someMoveLine }) => someMoveLine(fwb)),
+    placeMove && import('./some-move-line.js').then(({ placeMoveLine }) => placeMoveLine(fwb)),
+    workspaces && import('./place-line.js').then(({ placeLine }) => placeLine(fwb)),
+    news,
+    atHome && twoPlaces && import('./together-line.js').then(({ togetherLine }) => togetherLine(fwb)),
+  ].filter(Boolean)
+  const told = h('div', { class: 'told' }, lines.map(inItsPlace))
+  // It can wait until there is nothing else to say.
+  if (atHome && updatesConsent)
+    Promise.allSettled(lines)
+      .then(() => import('./update-emails-line.js'))
+      .then(({ updateEmailsLine }) => told.append(updateEmailsLine(fwb)))
+  return told
+}
+
+function inItsPlace(line) {
+  const place = h('div')
+  Promise.resolve(line).then(
+    (element) => place.replaceWith(element),
+    () => place.remove(),
+  )
+  return place
+}
+
+function damaged(file) {
+  const what = 'The disk damaged some of what is kept here. All that could be read is back. The damaged file is kept:'
+  const close = h('button', { class: 'quiet', onclick: () => line.remove() }, 'Close')
+  const line = h('div', { role: 'status' }, h('p', {}, `${what} `, own(file)), close)
+  return line
+}
