@@ -59,7 +59,16 @@ test('a bot that the person moves to their server lives there after the app was 
   const started = () => world.runs().filter(({ what }) => what === 'started')
   await until('its routine there', () => started().at(-1)?.place.name === 'Mac mini')
 
-  await page.run(`fwb.placeMove.start('rover', 'computer')`)
+  // Whatever else there is to say waits, and the bot's own page has its way back.
+  const press = (words: string) =>
+    until(words, () =>
+      page.run(`[...document.querySelectorAll('button')].some((one) => one.innerText === '${words}' && !one.click())`),
+    )
+  await until('what is said of it', async () =>
+    String(await page.run(`document.querySelector('.told').innerText`)).startsWith('Rover lives in Mac mini now.'),
+  )
+  await page.run(`document.querySelector('[data-to="/chats/rover"]').click()`)
+  await press('Bring it back')
   await until('its way back', async () => (await stands()).from?.key === key && (await isDone()))
   await until('its routine here', () => started().at(-1)?.place.name !== 'Mac mini')
   const dues = started().map(({ due }) => due)

@@ -93,7 +93,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, stan
     said,
     trouble,
     pictures.element,
-    bot.movedTo?.state === 'moved' ? livesElsewhere(bot, trouble) : composer,
+    bot.movedTo?.state === 'moved' ? movedAway(bot, trouble) : composer,
   )
   showDraft()
 
@@ -176,13 +176,11 @@ const nameToChange = (name, change) =>
 /** Cells of a table come as a picture, too. A picture of a website has no plain words beside it. */
 const hasWords = ({ types }) => ['text/plain', 'text/html'].every((type) => types.includes(type))
 
-/** Where to write to a bot that has moved away; what was said here stays to be read. */
-function livesElsewhere({ name, movedTo: { team } }, trouble) {
-  const { cloudSendPage } = globalThis.fwb ?? {}
-  const go = () => (team.id === 'my-cloud' ? cloudSendPage.openMyCloud() : cloudSendPage.openTeam(team.id))
-  const fail = () => trouble.replaceChildren('It can’t be opened from here.')
-  const button = cloudSendPage && h('button', { class: 'quiet', onclick: () => go().catch(fail) }, 'Go there')
-  return h('p', { class: 'lives' }, h('span', {}, own(name), ' lives in ', own(team.name), ' now.'), button)
+/** Most bots never move, and what their conversation needs then comes later. */
+function movedAway(bot, trouble) {
+  const place = h('p', { class: 'lives' })
+  import('./lives-elsewhere.js').then(({ livesElsewhere }) => place.replaceWith(livesElsewhere(bot, trouble)))
+  return place
 }
 
 /** What a conversation shows before its first word. */
@@ -193,5 +191,5 @@ const welcome = (bot, send) =>
     avatar(bot),
     h('h3', {}, 'Say hello to ', own(bot.name)),
     h('p', { class: 'soft' }, 'This bot is for trying things out: it answers with your own words.'),
-    h('button', { class: 'quiet', onclick: () => send('Hello!') }, 'Hello!'),
+    !bot.movedTo && h('button', { class: 'quiet', onclick: () => send('Hello!') }, 'Hello!'),
   )

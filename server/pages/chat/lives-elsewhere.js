@@ -1,0 +1,33 @@
+import { attempt } from '../shared/controls.js'
+import { h, own } from '../shared/elements.js'
+
+/** Where to write to a bot that has moved away, and its way back; what was said here stays to be read. */
+export function livesElsewhere({ id, name, movedTo: { team } }, trouble) {
+  const button = (label, run) =>
+    run &&
+    h(
+      'button',
+      { class: 'quiet', onclick: () => attempt(run).then(({ trouble: why = '' }) => trouble.replaceChildren(why)) },
+      label,
+    )
+  const { placeMove } = globalThis.fwb ?? {}
+  const isOwnPlace = team.id === 'my-cloud' || team.id.startsWith('place-')
+  return h(
+    'p',
+    { class: 'lives' },
+    h('span', {}, own(name), ' lives in ', own(team.name), ' now.'),
+    button('Go there', wayTo(team)),
+    button('Bring it back', placeMove && isOwnPlace && (() => placeMove.start(id, 'computer'))),
+  )
+}
+
+/** Each page of the app can open only some places. */
+function wayTo({ id }) {
+  const { app, cloudSendPage, placeMove } = globalThis.fwb ?? {}
+  if (id === 'my-cloud') return cloudSendPage && (() => cloudSendPage.openMyCloud())
+  if (id.startsWith('place-')) return placeMove && (() => placeMove.open(id.replace('place-', '')).then(isOpened))
+  return cloudSendPage && !app.ownPage && (() => cloudSendPage.openTeam(id))
+}
+function isOpened({ opened }) {
+  if (!opened) throw new Error('It isn’t among your places any more.')
+}
