@@ -94,13 +94,16 @@ test('what waits for one computer is never said to another, and gets there once 
     return pages.showing(`Your team at ${name}`)
   }
   async function back(from: typeof page) {
-    await from.run('fwb.remoteClient.disconnect()')
+    await from.run(`[...document.querySelectorAll('footer button')].at(-1).click()`)
     return pages.showing('Your team is at home')
   }
   const there = await go(desk, 'Desk')
   await desk.stop()
   await there.run(`{ const line = document.querySelector('textarea'); line.value = 'For Desk alone'
     line.dispatchEvent(new Event('input', { bubbles: true })); line.form.requestSubmit() }`)
+  const told = await until('what is said of it', () => there.run(`document.querySelector('.notice').innerText`))
+  assert.match(String(told), /kept and sent later/)
+  assert.equal(await there.run(`document.querySelector('.conversation > .trouble').innerText`), '')
   const atLab = await go(lab, 'Lab', await back(there))
   await desk.start()
   const again = await go(desk, 'Desk', await back(atLab))

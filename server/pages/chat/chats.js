@@ -41,13 +41,16 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     }
     changeBot({ bot: bots.find((one) => one.id === id), changed })
   }
-  const { accountSheet, browserPane, localApps, placesTogether, workspaces } = globalThis.fwb ?? {}
+  const { accountSheet, browserPane, localApps, placesTogether, remoteClient, workspaces } = globalThis.fwb ?? {}
   const toPlaces = h('button', { class: 'quiet', hidden: true }, 'Places')
   // The page of anybody's server learns nothing of the places: the desktop's own menu shows them.
   accountSheet?.offered().then((offered) => {
     toPlaces.onclick = () => (offered ? accountSheet.open() : workspaces.menu())
     toPlaces.hidden = false
   })
+  const leaveComputer = async () => (await import('../shared/other-computer.js')).disconnect(remoteClient)
+  const toOwnBots =
+    remoteClient?.active && h('button', { class: 'quiet', onclick: leaveComputer }, 'Back to this computer')
   const news = h('div', { role: 'status' })
   const told = whatIsTold({ atHome, damagedFile }, news)
   const others = h('nav', { 'aria-label': 'Bots in other places' })
@@ -76,7 +79,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     h('div', { class: 'lists', onclick: writeThere, oncontextmenu: changeThere }, list, others),
     // Below the list, which stays where it is when something is said later.
     told,
-    h('footer', {}, h('button', { class: 'quiet', 'data-to': '/settings' }, 'Settings'), toPlaces),
+    h('footer', {}, h('button', { class: 'quiet', 'data-to': '/settings' }, 'Settings'), toPlaces, toOwnBots),
   ]
 
   /** Whoever clicks the bot that is open already writes to it next, too. */

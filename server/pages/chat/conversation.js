@@ -125,8 +125,8 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, stan
       trouble.replaceChildren()
       await talk.refresh()
     } catch (error) {
-      // Without a status the server is out of reach: the page hears when it is back, and sends again.
-      if (!error.status) {
+      // The server is out of reach, or the other computer that it asks: the page hears when it is back, and sends again.
+      if (!error.status || (!at && error.status === 502)) {
         setTimeout(listenAnew, pause)
         pause = Math.min(pause * 2 || 1000, 60_000)
       } else {
