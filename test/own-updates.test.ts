@@ -35,7 +35,7 @@ async function begin(t: TestContext, packageType?: string) {
       await says(installed.newer, next)
     }
     await about()
-    return { app, says, click, updated }
+    return { app, onPage, says, click, updated }
   }
   return { ...installed, start }
 }
@@ -44,7 +44,7 @@ test('a new version comes by itself, one click installs it, and nothing that its
   const { releases, newer, folder, start } = await begin(t)
   const file = join(folder, 'Marlzelk.AppImage')
   releases.wish({ brokenRelease: 'signature' })
-  const { says, click, updated } = await start()
+  const { onPage, says, click, updated } = await start()
   await says('isn’t what the makers released')
   for (const brokenRelease of ['size', 'byte'] as const) {
     releases.wish({ brokenRelease, releaseMs: 10 })
@@ -61,6 +61,7 @@ test('a new version comes by itself, one click installs it, and nothing that its
   await click('Check now')
   await says(`Version ${newer} is ready`)
   assert.ok(readFileSync(file).equals(before))
+  await onPage('its card below the bots', `document.querySelector('.told').innerText.includes('${newer} is ready')`)
 
   await click('Restart to update')
   await updated()

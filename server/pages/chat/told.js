@@ -6,7 +6,7 @@ import { h, own } from '../shared/elements.js'
  */
 export function whatIsTold({ atHome, damagedFile }, news) {
   const { fwb = {} } = globalThis
-  const { cloudSendPage, placeMove, twoPlaces, updatesConsent, workspaces } = fwb
+  const { cloudSendPage, placeMove, twoPlaces, updater, updatesConsent, workspaces } = fwb
   const lines = [
     damagedFile && damaged(damagedFile),
     cloudSendPage && import('./move-line.js').then(({ moveLine }) => moveLine(fwb)),
@@ -14,6 +14,7 @@ export function whatIsTold({ atHome, damagedFile }, news) {
     placeMove && import('./some-move-line.js').then(({ placeMoveLine }) => placeMoveLine(fwb)),
     workspaces && import('./place-line.js').then(({ placeLine }) => placeLine(fwb)),
     news,
+    updater && import('./update-line.js').then(({ updateLine }) => updateLine(fwb)),
     atHome && twoPlaces && import('./together-line.js').then(({ togetherLine }) => togetherLine(fwb)),
   ].filter(Boolean)
   const told = h('div', { class: 'told' }, lines.map(inItsPlace))

@@ -3,7 +3,7 @@ import { h } from './elements.js'
 /** The longest that the app takes to close. One that is still there goes on. */
 const LONGEST_MS = 30_000
 
-/** Takes the whole window while the app closes and opens again: nobody should take that for a crash. */
+/** Takes the whole window while the app closes and opens again, which nobody should take for a crash. Answers what ends it. */
 export function closesForAMoment(title, line) {
   const moment = h(
     'div',
@@ -12,5 +12,7 @@ export function closesForAMoment(title, line) {
     h('p', { class: 'soft' }, line),
   )
   document.body.append(moment)
-  setTimeout(() => moment.remove(), LONGEST_MS)
+  const end = () => moment.remove()
+  setTimeout(end, LONGEST_MS)
+  return end
 }
