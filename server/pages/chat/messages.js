@@ -55,13 +55,16 @@ export const waits = (bot, place) =>
     h(
       'p',
       { class: 'activity late' },
-      ...[own(bot), ' waits for ', own(place)],
-      place === 'My Cloud'
-        ? `, where your bots work while this app is closed. ${WITHOUT_CLOUD}`
-        : ', where your bots work now.',
+      own(bot),
+      ...(place === 'My Cloud' ? [AT_THE_DOOR] : [' waits for ', own(place), ', where your bots work now.']),
     ),
   )
-const WITHOUT_CLOUD = 'If it can’t be reached for long, sign out in Settings: then they work here alone.'
+/** The service lets nobody sign in there more often than ten times in ten minutes. */
+const AT_THE_DOOR = [
+  ' answers once this app has signed in to My Cloud, where your bots work while it is closed.',
+  'After many sign-ins, that takes up to ten minutes.',
+  'If it takes longer, sign out in Settings: then they work here alone.',
+].join(' ')
 
 /** As much of a text as is drawn at once. */
 export const beginning = (text) => text.slice(0, LONG)
