@@ -65,8 +65,14 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   const heading = h('h1', {}, atHome ? 'This computer' : own(label))
   const team = atHome ? 'Your team is at home' : `Your team at ${label}`
   const knownBy = `${team}. Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`
-  // The person gave that workspace a name.
-  if (atHome) workspaces?.state().then(({ profileName }) => profileName && heading.replaceChildren(own(profileName)))
+  const apart = h('p', { class: 'soft about', hidden: true }, 'Your bots live elsewhere now. Those here are others.')
+  if (atHome)
+    workspaces?.state().then(({ profile, profileName }) => {
+      // The person gave that workspace a name.
+      if (profileName) heading.replaceChildren(own(profileName))
+      // It stands in for the one that moved away.
+      apart.hidden = !profile || Boolean(profileName)
+    })
   const around = [
     h(
       'header',
@@ -75,6 +81,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       // Whoever drives the app knows the page by these words.
       h('p', { class: 'unseen', 'aria-hidden': 'true' }, knownBy),
       owner && h('button', { class: 'quiet', onclick: make }, 'New bot'),
+      apart,
     ),
     h('div', { class: 'lists', onclick: writeThere, oncontextmenu: changeThere }, list, others),
     // Below the list, which stays where it is when something is said later.
