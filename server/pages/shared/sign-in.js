@@ -1,7 +1,8 @@
 import { action, entry } from './controls.js'
 import { h, own } from './elements.js'
 
-const TRY_AGAIN = 'That didn’t work. Please try again, with your system’s keyring unlocked: the sign-in is kept there.'
+const TRY_AGAIN =
+  'That didn’t work. Check that you are online, and that your system’s keyring is unlocked: the sign-in is kept there.'
 /** Of the way by the browser. The app can't tell which of these it was. */
 export const NOT_BY_BROWSER =
   'That didn’t work. If no browser opened, sign in by e-mail. Your system’s keyring has to be unlocked.'
@@ -46,9 +47,13 @@ export function byMail({ name = 'Or by e-mail', start, verify, email, isSent = f
       { code: 'The code from the e-mail' },
       { about: own(to) },
     ),
-    action('It didn’t come?', 'Ask again', ask),
+    action('It didn’t come?', 'Send it again', () => start(to).then(inWords)),
+    action('That isn’t your address?', 'Change it', () => {
+      ask(to)
+      step.querySelector('input').select()
+    }),
   ]
-  function ask() {
+  function ask(value) {
     const send = async (to) => {
       await start(to.email).then(inWords)
       step.replaceChildren(...code(to.email))
@@ -56,12 +61,12 @@ export function byMail({ name = 'Or by e-mail', start, verify, email, isSent = f
     }
     step.replaceChildren(
       entry(name, 'Send a code', send, {
-        email: { label: 'Your e-mail address', type: 'email', value: email },
+        email: { label: 'Your e-mail address', type: 'email', value },
       }),
     )
   }
   if (isSent) step.append(...code(email))
-  else ask()
+  else ask(email)
   return step
 }
 
