@@ -23,12 +23,13 @@ import { watchIdle } from './display/idle.ts'
 import { createScreenPictures } from './display/screen-pictures.ts'
 import { watchScreens } from './display/screens.ts'
 import { createSurfaces } from './display/surfaces.ts'
-import { readThemeName } from './display/theme-name.ts'
+import { readThemeName, watchThemeName } from './display/theme-name.ts'
 import { watchWindowManager } from './display/window-manager.ts'
 import { endVainWait } from './engine/vain-wait.ts'
 import { createHub } from './hub/hub.ts'
 import type { EnginePages } from './pages/engine-page.ts'
 import { pageFeatures } from './pages/features/all.ts'
+import { preferredColors } from './pages/features/preferred-colors.ts'
 import { createPages } from './pages/pages.ts'
 import { createEnginePictures } from './pictures/engine-pictures.ts'
 import { createPictures } from './pictures/pictures.ts'
@@ -61,6 +62,12 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   const hub = createHub({ log })
   const notes = createNotes({ bus: session, app: facts.name, entry, icon, mayComeForward: manager.letForward })
   const { linksFollowed, ...opening } = createOpening({ bus: session, env })
+  const theme = createTheme({
+    bus: session,
+    env,
+    themeName: () => readThemeName(display),
+    onThemeName: (changed) => void watchThemeName(display, changed),
+  })
   const pages: EnginePages = createPages({
     engine,
     surfaces,
@@ -69,6 +76,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     features: [
       profiles.feature,
       hub.feature,
+      preferredColors(theme.onUnseen),
       ...pageFeatures({
         engine,
         picture: pictures.read,
@@ -87,7 +95,6 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     log,
   })
 
-  const theme = createTheme({ bus: session, env, themeName: () => readThemeName(display) })
   engine.onDown(({ code, signal }) =>
     events.emit('helper-gone', { kind: 'engine', reason: signal ? 'killed' : 'crashed', exitCode: code ?? 0 }),
   )

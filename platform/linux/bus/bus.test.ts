@@ -141,6 +141,21 @@ test('the theme follows the desktop, and the badge reaches the dock', async (t) 
     assert.equal(bare.dark(), dark, `${JSON.stringify(env)} ${told}`)
   }
 
+  let name = 'Greybird'
+  let rename = () => {}
+  const onThemeName = (changed: () => void) => {
+    rename = changed
+  }
+  const live = createTheme({ bus: own.connect(), env: {}, themeName: async () => name, onThemeName })
+  const told: boolean[] = []
+  live.onUnseen((dark) => told.push(dark))
+  await live.ready()
+  for (name of ['Greybird', 'Greybird-dark', 'Greybird']) {
+    rename()
+    await new Promise(setImmediate)
+  }
+  assert.deepEqual([told, live.dark()], [[true, false], false])
+
   const settings = '/org/freedesktop/portal/desktop'
   const portal = await own.serve('org.freedesktop.portal.Desktop', {
     [settings]: {

@@ -20,14 +20,18 @@ export function createTheme({
   bus,
   env,
   themeName,
+  onThemeName = () => {},
 }: {
   bus: Bus
   env: NodeJS.ProcessEnv
   /** The name of the theme that the desktop tells its programs over the display. */
   themeName: () => Promise<string | undefined>
+  /** Tells when that may be another one. */
+  onThemeName?: (changed: () => void) => void
 }) {
   let dark = isDark(env.GTK_THEME)
   let first: Promise<void> | undefined
+  let tell = (_dark: boolean) => {}
 
   return {
     /** What is known by now; the first call begins to look. */
@@ -40,6 +44,10 @@ export function createTheme({
       first ??= look()
       return Promise.race([first, new Promise<void>((settle) => setTimeout(settle, startLimit).unref())])
     },
+    /** For pages: without the settings portal, the engine looks only as it starts. */
+    onUnseen(run: typeof tell) {
+      tell = run
+    },
   }
 
   async function look() {
@@ -49,6 +57,14 @@ export function createTheme({
     // The older of the two ways to ask: every portal knows it.
     const [value] = await bus.call(settings, 'Read', 'ss', [place, name]).catch(() => [])
     dark = value === undefined ? await themeIsDark() : value === prefersDark
+    if (value === undefined) onThemeName(lookAgain)
+  }
+
+  async function lookAgain() {
+    const now = await themeIsDark()
+    if (now === dark) return
+    dark = now
+    tell(dark)
   }
 
   /** For desktops without the settings portal. */

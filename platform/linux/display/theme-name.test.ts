@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { startScreen } from './test-screen.ts'
-import { readThemeName } from './theme-name.ts'
+import { startScreen, until } from './test-screen.ts'
+import { readThemeName, watchThemeName } from './theme-name.ts'
 
 test('the theme’s name is read among the settings that the desktop tells its programs', async () => {
   const { display, stop } = await startScreen()
@@ -21,5 +21,15 @@ test('the theme’s name is read among the settings that the desktop tells its p
   X.ChangeProperty(0, owner, property, property, 8, all)
   X.SetSelectionOwner(owner, await atom('_XSETTINGS_S0'), 0)
   assert.equal(await readThemeName(display), 'Greybird-dark')
+
+  let changes = 0
+  await watchThemeName(display, () => {
+    changes += 1
+  })
+  X.ChangeProperty(0, owner, property, property, 8, all)
+  await until(
+    () => changes,
+    (all) => all === 1,
+  )
   await stop()
 })
