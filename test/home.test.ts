@@ -86,7 +86,7 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
     ['Acme'],
   )
   // Nor the copy that the bots left here.
-  await second.pages.showing('Your bots live on in your Cloud.')
+  await second.pages.showing('Your bots live on in the Cloud of another account')
   await run(`fwb.accounts.signOut('${view.active.id}')`)
   const back = await second.pages.showing('Signed in as its owner')
   void back.run('fwb.workspaces.thisComputer()').catch(() => {})
