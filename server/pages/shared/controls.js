@@ -99,6 +99,8 @@ export function operation(label, run, asked = {}, { main = false, more } = {}) {
     'form',
     {
       class: 'operation',
+      // What is wrong stands below, in words of the app's own.
+      novalidate: true,
       async onsubmit(event) {
         event.preventDefault()
         const given = Object.fromEntries(new FormData(event.target))

@@ -30,5 +30,6 @@ export const addressAsked = { email: { label: 'Your e-mail address', type: 'emai
 
 export function sayYes(emails, { email }) {
   if (email === '') throw new Error('Where should they go?')
+  if (email !== undefined && !/^\S+@\S+$/.test(email.trim())) throw new Error('That is no e-mail address.')
   return emails.choose('opted_in', email)
 }
