@@ -473,7 +473,7 @@ test('a key saved on the page lies encrypted, and the next start’s server has 
   for (const key of ['an older one', 'a key of mine']) {
     await until('the field', () => inForm('Boolean(form)'))
     // It is typed after what stands there.
-    await inForm(`form.provider.value = 'groqApiKey'; form.key.value += '${key}'; form.requestSubmit()`)
+    await inForm(`form.company.value = 'groq'; form.key.value += '${key}'; form.requestSubmit()`)
     await until('the answer', () =>
       inForm(`!form.querySelector('button').disabled && form.innerText.includes('Saved')`),
     )

@@ -37,19 +37,36 @@ export function createConnections({ store, environment }: { store: Store; enviro
     all: (): readonly Connection[] => [...kept.all(), ...[...given.values()].filter(({ id }) => !kept.get(id))],
     put: kept.put,
     change: (id: string, fields: Partial<Connection>) => kept.change(id, fields),
-    saveKey: (section: string, fields: unknown) =>
-      kept.put({ id: `key:${section}`, label: section, config: { [section]: fields } }),
+    saveKey: (section: string, fields: unknown) => kept.put(keyOf(section, fields)),
+    /** A key that the app saves: an empty one is gone. `isKeptByApp`: this place has it for as long as it runs. */
+    configure(section: string, fields: object, { isKeptByApp = false } = {}) {
+      const { id, config } = keyOf(section, fields)
+      const before = (kept.get(id) ?? given.get(id))?.config?.[section] as object | undefined
+      const all = { ...before, ...config[section] }
+      const left = Object.fromEntries(Object.entries(all).filter(([, value]) => value !== ''))
+      kept.remove(id)
+      given.delete(id)
+      if (!Object.values(left).some((value) => typeof value === 'string')) return
+      if (isKeptByApp) given.set(id, keyOf(section, left))
+      else kept.put(keyOf(section, left))
+    },
   }
 }
+
+const keyOf = <Fields>(section: string, fields: Fields) => ({
+  id: `key:${section}`,
+  label: section,
+  config: { [section]: fields },
+})
 
 function addKey(
   to: Map<string, Connection>,
   { section, field }: Pick<ProviderKey, 'section' | 'field'>,
   value: string,
 ) {
-  const id = `key:${section}`
-  const fields = to.get(id)?.config?.[section] as object | undefined
-  to.set(id, { id, label: section, config: { [section]: { ...fields, [field]: value } } })
+  const before = to.get(`key:${section}`)?.config?.[section] as object | undefined
+  const key = keyOf(section, { ...before, [field]: value })
+  to.set(key.id, key)
 }
 
 /** Names one copy of a secret without telling it. */

@@ -1,19 +1,54 @@
 import { action, entry, fact, group, live, looked } from '../shared/controls.js'
 import { ask } from '../shared/server.js'
 
-const PROVIDERS = {
-  openaiApiKey: 'OpenAI',
-  anthropicApiKey: 'Anthropic',
-  openrouterApiKey: 'OpenRouter',
-  mistralApiKey: 'Mistral',
-  groqApiKey: 'Groq',
-  xaiApiKey: 'xAI',
+/** By their sections in the server's settings. */
+const COMPANIES = {
+  openai: 'OpenAI',
+  anthropic: 'Anthropic',
+  openrouter: 'OpenRouter',
+  mistral: 'Mistral',
+  groq: 'Groq',
+  xai: 'xAI',
+  cerebras: 'Cerebras',
+  greenference: 'Greenference',
+  meta: 'Meta',
+  rozodav: 'Rozodav',
 }
-const RUNS_ON = { key: 'Your own key', 'sign-in': 'Your sign-in', nothing: 'Nothing yet' }
+const RUNS_ON = { 'sign-in': 'Your sign-in', nothing: 'Nothing yet' }
+
+/** Which keys there are. What they are, no page learns. */
+const saved = async () =>
+  (await ask('GET /api/cloud-connections')).connections.flatMap(({ kind, for: [section] = [] }) =>
+    kind === 'key' && COMPANIES[section] ? section : [],
+  )
 
 export default async ({ fwb }) => {
   const isDamaged = await fwb.credentialStore.unreadable().catch(() => false)
-  const save = (name, key) => fwb.setCredential(name, key).then(() => (key ? 'Saved.' : 'It is gone.'))
+  function saver(source) {
+    let said = ''
+    return async (credential, key) => {
+      // A second click finds the field empty: what the first one did still stands.
+      if (!key.trim()) return said
+      await fwb.setCredential(credential, key)
+      source.tell(await source.state())
+      said = 'Saved.'
+      return said
+    }
+  }
+  const remove = (title, credential, source, whose = title) =>
+    action(title, 'Remove…', async () => {
+      if (!(await fwb.confirm(`Remove your key for ${whose}? The app can’t bring it back.`))) return ''
+      await fwb.setCredential(credential, '')
+      source.tell(await source.state())
+      return ''
+    })
+
+  const keys = looked(saved, () => keysNow)
+  const keysNow = live(
+    keys,
+    (sections) => sections,
+    (sections) => sections.map((section) => remove(COMPANIES[section], `${section}ApiKey`, keys)),
+  )
   const apps = looked(
     () => ask('GET /api/connected-apps'),
     () => appsNow,
@@ -21,27 +56,28 @@ export default async ({ fwb }) => {
   const appsNow = live(
     apps,
     ({ runsOn }) => runsOn,
-    (runsOn) => [fact('They run on', RUNS_ON[runsOn])],
+    (runsOn) => [
+      runsOn === 'key'
+        ? remove('They run on your own key', 'composioApiKey', apps, 'connected apps')
+        : fact('They run on', RUNS_ON[runsOn]),
+    ],
   )
-  async function saveForApps({ key }) {
-    const said = await save('composioApiKey', key)
-    apps.tell(await apps.state())
-    return said
-  }
 
+  const [saveKey, saveForApps] = [saver(keys), saver(apps)]
   return [
     group(
       undefined,
       'With a key from one of these companies, your bots can use its AI.',
+      keysNow,
       entry(
-        'Save a key',
+        'Add a key',
         'Save',
-        ({ provider, key }) => save(provider, key),
+        ({ company, key }) => saveKey(`${company}ApiKey`, key),
         {
-          provider: { label: 'Company', options: PROVIDERS },
+          company: { label: 'Company', options: COMPANIES },
           key: { label: 'Key', type: 'password' },
         },
-        { about: 'It stays on this computer, encrypted. Saved empty, the one before is gone.', main: true },
+        { about: 'It stays on this computer, encrypted. A new one takes the place of the one before.', main: true },
       ),
       isDamaged &&
         action('Some saved keys can’t be read', 'Start again without them…', () => fwb.credentialStore.reset()),
@@ -53,9 +89,9 @@ export default async ({ fwb }) => {
       entry(
         'A key of your own',
         'Save',
-        saveForApps,
+        ({ key }) => saveForApps('composioApiKey', key),
         { key: { label: 'Key', type: 'password' } },
-        { about: 'It counts instead of your sign-in. Saved empty, the one before is gone.' },
+        { about: 'It counts instead of your sign-in.' },
       ),
     ),
   ]

@@ -54,13 +54,16 @@ export const rows: Rows<Place> = ({ kind, control, connectedApps, workspace }) =
         return config()
       },
     }),
-    // The desktop stores the keys that it sends; nothing here calls a provider with them.
+    // A key from the desktop, which mostly keeps it itself. Nothing here calls a provider with it.
     row({
       at: 'PUT /api/config',
       who: ['owner'],
-      body: v.unknown(),
-      answer({ body }) {
+      body: v.record(v.string(), v.looseObject({})),
+      answer({ query, body }) {
         connectedApps?.configured(body)
+        const isKeptByApp = query.get('secretStorage') === 'external'
+        for (const [section, fields] of Object.entries(body))
+          if (isKeySection(section)) connections.configure(section, fields, { isKeptByApp })
         return { ok: true }
       },
     }),
