@@ -367,7 +367,10 @@ test('a damaged page costs what was said on it, and damaged settings no more tha
   assert.ok(left > 90 && left < 100, `${left} are left`)
   say(after, '100')
   assert.deepEqual([shown()[0], shown().at(-1), after.bots.all().length], [0, 100, 1])
+  assert.equal(after.settings.reload().ok, false)
   assert.deepEqual([after.settings.read(), after.settings.change({ language: 'fr' })], [{}, { language: 'fr' }])
+  writeFileSync(join(folder, 'config.json'), '{ "language": "fr", "privacy": {} }')
+  assert.deepEqual(after.settings.reload(), { ok: true, applied: ['privacy'] })
   assert.deepEqual(after.chats.rows('deleted').newest(1), [])
   // One picture that can't even be looked at, like a link to itself, would keep all bots from moving.
   mkdirSync(join(folder, 'attachments'))

@@ -1,5 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '../../desktop/ground/forms.ts'
 import { keepOldFile, replaceFile } from '../../desktop/ground/json-file.ts'
 import { noRoom } from '../no-room.ts'
@@ -20,14 +21,33 @@ export function createSettings({ dataDir, now, diskFull }: { dataDir: string; no
       throw error
     }
   }
+  /** As this place last wrote them, or was told to read them anew. */
+  let known: Settings = {}
+  try {
+    known = parsed() ?? {}
+  } catch {
+    // Whoever asks for them hears why.
+  }
   return {
     read: (): Settings => parsed() ?? {},
+    /** What the person has changed by hand counts already: this says what that is, or why nothing of it does. */
+    reload() {
+      if (!existsSync(file)) return { ok: false, code: 'missing' } as const
+      const found = parsed()
+      if (!found)
+        return { ok: false, error: 'config.json can’t be read. Look for a comma or a quote too many.' } as const
+      const names = Object.keys({ ...known, ...found })
+      const changed = names.filter((name) => !isDeepStrictEqual(known[name], found[name]))
+      known = found
+      return { ok: true, applied: changed } as const
+    },
     change(fields: Settings): Settings {
       if (diskFull()) throw noRoom()
-      const known = parsed()
-      if (!known) keepOldFile(file, now())
-      const next = { ...known, ...fields }
+      const before = parsed()
+      if (!before) keepOldFile(file, now())
+      const next = { ...before, ...fields }
       replaceFile(file, JSON.stringify(next, null, 2))
+      known = next
       return next
     },
   }

@@ -67,6 +67,6 @@ export const rows: Rows<Place> = ({ kind, control, connectedApps, workspace }) =
         return { ok: true }
       },
     }),
-    row({ at: 'POST /api/config/reload', who: ['owner'], answer: () => ({ ok: true, config: config() }) }),
+    row({ at: 'POST /api/config/reload', who: ['owner'], answer: () => settings.reload() }),
   ]
 }
