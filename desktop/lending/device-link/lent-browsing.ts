@@ -1,9 +1,14 @@
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { ComputerSharing } from '../computer-sharing.ts'
+import type { SharedFolder } from '../job.ts'
 import type { LendingBoxes } from '../shown/boxes.ts'
 
-/** What browsers of My Cloud may use here, as Settings show it. */
+/** What My Cloud may use here, as Settings show it. */
 interface LentBrowsing {
+  readonly folders: readonly Pick<SharedFolder, 'name' | 'path' | 'write' | 'home'>[]
+  readonly commands: boolean
+  /** Apps and screen. */
+  readonly screen: boolean
   readonly internet: boolean
   /** Browsers of their own run here. */
   readonly ownBrowsers: boolean
@@ -25,8 +30,13 @@ export function createLentBrowsing({
   readonly hasBrowsers: boolean
 }) {
   function view(): LentBrowsing | null {
-    const { enabled, internet, chrome } = sharing.cloudState(myCloud())
-    return enabled ? { internet, ownBrowsers: internet && hasBrowsers, chrome, paused: sharing.paused() } : null
+    const { enabled, folders, terminal, screen, internet, chrome } = sharing.cloudState(myCloud())
+    if (!enabled) return null
+    return {
+      folders: folders.map(({ name, path, write, home }) => ({ name, path, write, ...(home && { home }) })),
+      commands: terminal,
+      ...{ screen, internet, ownBrowsers: internet && hasBrowsers, chrome, paused: sharing.paused() },
+    }
   }
   return {
     view,

@@ -282,8 +282,12 @@ test('My Cloud gets the person’s own browser only after their yes to that, and
   facts.status = 'connected'
   sharing.cloudChanged()
   await clock.pass(SECOND)
-  const lent = { internet: true, ownBrowsers: true, chrome: false, paused: false }
-  assert.deepEqual(await ask('ours', 'sharing:browsing'), lent)
+  const lent = Object(await ask('ours', 'sharing:browsing'))
+  const [home, ...others] = lent.folders
+  assert.deepEqual([home.write, home.home, others], [true, true, []])
+  const { folders: _, ...switches } = lent
+  const browsing = { internet: true, ownBrowsers: true, chrome: false }
+  assert.deepEqual(switches, { commands: true, screen: false, ...browsing, paused: false })
 
   const { id } = Object(file().records.cloud)
   for (const [answer, chrome] of [

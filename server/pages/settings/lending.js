@@ -1,6 +1,6 @@
 import { group, looked } from '../shared/controls.js'
-import { cloudBrowsing } from './cloud-browsing.js'
 import { lentServers } from './lent-servers.js'
+import { lentToClouds } from './lent-to-clouds.js'
 import { pause } from './pause.js'
 import { screenControl } from './screen-control.js'
 import { sharedFolders } from './shared-folders.js'
@@ -9,16 +9,16 @@ import { sharedFolders } from './shared-folders.js'
 export default async ({ fwb }) => {
   const { computerSharing: sharing } = fwb
   // The tray pauses it, and a sign-out ends it.
-  const lent = looked(sharing.browsing, () => browsing)
-  const browsing = cloudBrowsing(sharing, lent)
+  const lent = looked(sharing.browsing, () => clouds)
+  const clouds = lentToClouds(fwb, lent)
   const isLent = Boolean(await sharing.browsing())
   const read = async () => (await sharing.browsing())?.paused
   return [
     isLent &&
       group(undefined, undefined, pause(sharing, { read, onState: (run) => lent.onState((now) => run(now?.paused)) })),
-    ...(fwb.cloudAccount?.files ? sharedFolders(fwb.cloudAccount.files) : []),
+    clouds,
     fwb.localControl && screenControl(fwb),
-    browsing,
+    ...(fwb.cloudAccount?.files ? sharedFolders(fwb.cloudAccount.files) : []),
     lentServers(fwb, { isLent }),
   ]
 }

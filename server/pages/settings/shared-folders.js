@@ -33,8 +33,8 @@ export function sharedFolders(shared) {
   const { state, onState } = shared
   return [
     group(
-      undefined,
-      'Bots in My Cloud can read these folders, also while this computer is off.',
+      'Copies in My Cloud',
+      'Bots there can read these folders, also while this computer is off.',
       live(shared, problem, (phase) => [NOW[phase] && fact('My Cloud', ...NOW[phase])]),
       live(
         shared,

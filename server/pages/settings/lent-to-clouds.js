@@ -1,0 +1,51 @@
+import { fact, group, live, toggle } from '../shared/controls.js'
+import { own } from '../shared/elements.js'
+
+/** What bots of the person's Clouds may use of this computer, as `lent` tells. Nothing while there is none that may. */
+export const lentToClouds = ({ computerSharing: sharing, placesTogether }, lent) =>
+  live(lent, Boolean, (isLent) => [isLent && groupOf(sharing, placesTogether, lent)])
+
+function groupOf({ lendChrome }, { setCommands }, lent) {
+  /** The tray and the other pages change it, too. */
+  const follows = (name, about, what, change) =>
+    toggle(name, {
+      about,
+      read: async () => (await lent.state())?.[what],
+      change,
+      onState: (run) => lent.onState((now) => now && run(now[what])),
+    })
+  const facts = (draw) =>
+    live(
+      lent,
+      (now) => now,
+      (now) => {
+        const state = (isLent, words = 'Lent') => (!isLent ? 'Not lent' : now.paused ? 'Paused' : words)
+        return now ? draw(now, state) : []
+      },
+    )
+  return group(
+    'What your Clouds may use here',
+    'They may as long as you are signed in. “Pause” ends all of it at once.',
+    facts(({ folders }, state) =>
+      folders.map(({ name, path, write, home }) =>
+        fact(home ? 'Your home folder' : own(name), state(true, write ? 'Read and change' : 'Read only'), own(path)),
+      ),
+    ),
+    follows('Run commands', 'Their bots can then do all that you can do here.', 'commands', setCommands),
+    facts(({ screen, internet, ownBrowsers }, state) => [
+      fact('Your apps and screen', state(screen), !screen && 'See “Apps and screen” below.'),
+      fact('Your internet connection', state(internet), 'Websites, and what runs on this computer and your network.'),
+      fact(
+        'Browsers for its bots',
+        ownBrowsers ? state(true) : 'Not on this computer',
+        'They run here unseen, and have neither your files nor your sign-ins.',
+      ),
+    ]),
+    follows(
+      'Your own Chrome',
+      'With all that you are signed in to. Chrome itself must allow remote debugging.',
+      'chrome',
+      async (on) => (await lendChrome(on))?.chrome === true,
+    ),
+  )
+}
