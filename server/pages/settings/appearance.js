@@ -1,4 +1,4 @@
-import { choice, fact, group, toggle } from '../shared/controls.js'
+import { choice, fact, group, live, toggle } from '../shared/controls.js'
 
 const LANGUAGES = [
   'de',
@@ -23,11 +23,10 @@ const LANGUAGES = [
 ]
 const ownName = (language) => new Intl.DisplayNames(language, { type: 'language' }).of(language)
 
-export default ({ fwb }) => [
+export default async ({ fwb }) => [
   group(
     undefined,
     undefined,
-    fact('Light or dark', 'As your computer has it'),
     choice('Language', {
       about: 'Menus and questions speak it. These pages speak English.',
       value: fwb.desktopLanguage.choice() ?? '',
@@ -41,14 +40,44 @@ export default ({ fwb }) => [
         change: async (on) => (await fwb.windowFrame.set(on)).on,
       }),
   ),
-  fwb.openAtLogin &&
-    group(
-      'Start',
-      undefined,
-      toggle('Open when this computer starts', {
-        about: 'Bots can then work at set times without you.',
-        read: async () => (await fwb.openAtLogin.state()).on,
-        change: async (on) => (await fwb.openAtLogin.set(on)).on,
-      }),
-    ),
+  // A copy that isn't installed can't be started so.
+  (await fwb.openAtLogin?.state())?.available && start(fwb),
 ]
+
+/** Also what is lent, or at home here all day, starts the app: unseen, and whatever the person has chosen. */
+function start({ openAtLogin, alwaysOnHome }) {
+  const isStarted = async ({ on }) => !on && (await alwaysOnHome?.state())?.openAtLogin === true
+  let hear
+  const byItself = {
+    state: async () => isStarted(await openAtLogin.state()),
+    onState(run) {
+      hear = run
+      return () => {}
+    },
+  }
+  return group(
+    'Start',
+    undefined,
+    toggle('Open when this computer starts', {
+      about: 'Bots can then work at set times without you.',
+      read: async () => (await openAtLogin.state()).on,
+      async change(wish) {
+        const state = await openAtLogin.set(wish)
+        hear(await isStarted(state))
+        return state.on
+      },
+    }),
+    live(
+      byItself,
+      (yes) => yes,
+      (yes) => [
+        yes &&
+          fact(
+            'It starts all the same',
+            'Unseen',
+            'You lend this computer to bots that live elsewhere, until you pause that.',
+          ),
+      ],
+    ),
+  )
+}
