@@ -20,9 +20,9 @@ const [session, { label, environmentId }, first] = await (isGuest
   ? import('./shared/other-computer.js').then(({ onceThere }) => onceThere(fwb.remoteClient, start))
   : start())
 if (isGuest) writeTo(environmentId)
-const { damagedFile, development, own: isOwn } = session
+const { damagedFile, development, own: isOwn, team } = session
 const atHome = session.kind === 'loopback' && !isGuest
-const place = { label, atHome, owner: isOwn !== false && !isGuest, damagedFile, development }
+const place = { label, atHome, owner: isOwn !== false && !isGuest, team, damagedFile, development }
 const chats = createChats({ side, main, place, first })
 
 document.getElementById('root').append(frame, offline, opening)

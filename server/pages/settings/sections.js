@@ -24,7 +24,10 @@ export const groups = {
   Development: { bridge: 'Bridge' },
 }
 
-/** Pages of Settings that the desktop asks for by other names. Of several, it knows the last one. */
+/**
+ * Pages of Settings that the desktop asks for by other names. It opens no others from another place's page; of several, it
+ * knows the last one.
+ */
 export const otherNames = {
   cloud: 'account',
   'cloud-settings': 'account',
@@ -34,11 +37,19 @@ export const otherNames = {
   overview: 'workspaces',
   vault: 'keys',
   devices: 'lending',
+  transfer: 'teams',
+  installations: 'apps',
+  features: 'awake',
+  app: 'updates',
 }
+
+/** On other places' pages: there, a phone signs in as every device does. */
+export const onOthers = { phone: 'server' }
 
 /** What a section is nothing without. The desktop gives it to this computer's own page alone. */
 export const needs = {
   account: ({ cloudAccount }) => cloudAccount,
+  plan: ({ cloudPlan }) => cloudPlan,
   organization: ({ organization }) => organization,
   workspaces: ({ cloudAccount }) => cloudAccount,
   keys: ({ credentialStore }) => credentialStore,
@@ -49,6 +60,13 @@ export const needs = {
   awake: ({ alwaysOnHome }) => alwaysOnHome,
   updates: ({ updateAll }) => updateAll,
   privacy: ({ desktopAnalytics }) => desktopAnalytics.set,
+}
+
+/** What the desktop answers to some places' pages alone: it says no on those of servers. */
+export const asked = {
+  plan: ({ cloudPlan }) => cloudPlan.state(),
+  // A team asks for bots of its people.
+  teams: async ({ cloudSendPage }, { team }) => team ?? cloudSendPage.keepHere(),
 }
 
 /** Those that are about this app, also while it is another computer's window. All others are about the bots here. */

@@ -1,7 +1,22 @@
 import { back, h, own } from '../shared/elements.js'
-import { anywhere, groups, needs, ofApp, otherNames } from './sections.js'
+import { anywhere, asked, groups, needs, ofApp, onOthers, otherNames } from './sections.js'
 
 const titles = Object.assign({}, ...Object.values(groups))
+/** Its sections stand together with those that another place's page doesn't have. */
+const HERE = 'This computer'
+
+/** Sections that the desktop has nothing for on this page. */
+async function refusedBy(fwb, place) {
+  const answers = Object.entries(asked).map(async ([id, ask]) => {
+    try {
+      await ask(fwb, place)
+      return []
+    } catch {
+      return [id]
+    }
+  })
+  return (await Promise.all(answers)).flat()
+}
 
 /** The list of sections on the left, and the chosen one beside it. `told` has what the app says meanwhile. */
 export async function showSettings({ side, main, place, section, told }) {
@@ -9,15 +24,18 @@ export async function showSettings({ side, main, place, section, told }) {
   /** The page is another computer's, and these settings are this one's. */
   const isGuest = fwb?.remoteClient?.active === true
   const again = () => showSettings({ side, main, place, section, told })
+  const isOthers = fwb?.app.ownPage === false
+  const refused = isOthers ? await refusedBy(fwb, place) : []
   const isThere = (id) => {
     if (isGuest && !ofApp.includes(id)) return false
     if (id === 'bridge') return Boolean(fwb && place.development)
     // This computer's own server is the app itself, and nobody else gets in.
     if (id === 'server' && place.atHome) return false
+    if (refused.includes(id)) return false
     return fwb ? !needs[id] || Boolean(needs[id](fwb)) : anywhere.includes(id)
   }
   const offered = Object.keys(titles).filter(isThere)
-  const wanted = otherNames[section] ?? section
+  const wanted = (isOthers && onOthers[section]) || (otherNames[section] ?? section)
   const shown = offered.includes(wanted) ? wanted : offered[0]
   const { default: controls } = await import(`./${shown}.js`)
 
@@ -27,19 +45,27 @@ export async function showSettings({ side, main, place, section, told }) {
     const name = Object.keys(otherNames).findLast((other) => otherNames[other] === id) ?? id
     return h('button', { 'data-opens': id, onclick: () => fwb.rail.openComputer(name) }, titles[id])
   }
-  const list = (title, ids, entry) =>
-    ids.length > 0 &&
-    h(
-      'section',
-      { 'aria-label': title },
-      h('h2', {}, title),
+  const elsewhere = isOthers && fwb.rail ? Object.keys(needs).filter((id) => !isThere(id)) : []
+  function list([name, sections]) {
+    const isHere = isOthers && name === HERE
+    const entries = [...Object.keys(sections).filter(isThere).map(link), ...(isHere ? elsewhere.map(there) : [])]
+    const title = isHere ? 'On this computer' : name
+    return (
+      entries.length > 0 &&
       h(
-        'ul',
-        {},
-        ids.map((id) => h('li', {}, entry(id))),
-      ),
+        'section',
+        { 'aria-label': title },
+        h('h2', {}, title),
+        h(
+          'ul',
+          {},
+          entries.map((entry) => h('li', {}, entry)),
+        ),
+      )
     )
+  }
   const hasKeyboard = side.contains(document.activeElement)
+  const { scrollTop = 0 } = side.querySelector('nav') ?? {}
   side.replaceChildren(
     h(
       'header',
@@ -47,25 +73,13 @@ export async function showSettings({ side, main, place, section, told }) {
       h('h1', {}, 'Settings'),
       !place.atHome && !isGuest && h('p', { class: 'soft' }, 'of ', own(place.label)),
     ),
-    h(
-      'nav',
-      { class: 'sections', 'aria-label': 'Settings' },
-      ...Object.entries(groups)
-        .map(([title, sections]) => list(title, Object.keys(sections).filter(isThere), link))
-        .filter(Boolean),
-      ...[
-        fwb?.rail &&
-          !fwb.app.ownPage &&
-          list(
-            'On this computer',
-            Object.keys(needs).filter((id) => !isThere(id)),
-            there,
-          ),
-      ].filter(Boolean),
-    ),
+    h('nav', { class: 'sections', 'aria-label': 'Settings' }, Object.entries(groups).map(list)),
     told,
     h('footer', {}, h('button', { class: 'quiet', 'data-to': '/' }, 'Back to your team')),
   )
+  // The list stays where it was, and shows which one is open.
+  side.querySelector('nav').scrollTop = scrollTop
+  side.querySelector('[aria-current]').scrollIntoView({ block: 'nearest' })
   if (hasKeyboard) side.querySelector('[aria-current]').focus()
   const content = h('div', {}, h('header', {}, back('/settings', 'All settings'), h('h2', {}, titles[shown])))
   main.replaceChildren(h('section', { class: 'settings' }, content))
