@@ -17,7 +17,7 @@ test('a server is set up over SSH from Settings, is a place from then on, and le
   await pages.showing('Set up a server over SSH')
   await page.run(`document.querySelector('[name="target"]').value = 'attic'`)
   await press('Set up')
-  await pages.showing('Remove the server there')
+  await pages.showing('It is set up.')
 
   const places = () => page.run('fwb.environments.state().then(({ environments }) => environments.map(({ id }) => id))')
   const [id] = (await places()) as string[]

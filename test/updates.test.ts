@@ -17,8 +17,12 @@ test('Settings say how a saved server is, and one button updates it once its bot
     fetch('/api/bots/' + id + '/messages', {
       method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify({ text: 'work 15' }),
     })).then(({ ok }) => ok)`)
-  await there.run('fwb.workspaces.thisComputer()').catch(() => {})
-  const home = await pages.showing('Your team is at home')
+  await there.run(`history.pushState({}, '', '/settings/plan'); dispatchEvent(new PopStateEvent('popstate'))`)
+  await until('a way to this computer’s plan', () =>
+    there.run(`Boolean(document.querySelector('[data-opens="plan"]'))`),
+  )
+  await there.run(`document.querySelector('[data-opens="updates"]').click()`).catch(() => {})
+  const home = await pages.showing('Look for updates')
   const click = (button: string) =>
     until(button, () =>
       home.run(`{
@@ -32,7 +36,7 @@ test('Settings say how a saved server is, and one button updates it once its bot
     home.run(`history.pushState({}, '', '/settings/${section}'); dispatchEvent(new PopStateEvent('popstate'))`)
 
   await open('workspaces')
-  await says('it runs an older release')
+  await says('It runs an older release')
   await open('updates')
   await click('Look for updates')
   await says('From 0.0.8 to 0.0.9')
@@ -49,6 +53,7 @@ test('Settings say how a saved server is, and one button updates it once its bot
 
   office.endSessions()
   await open('workspaces')
+  await click('Change…')
   await click('Try now')
   await says('isn’t signed in there')
   await office.stop()

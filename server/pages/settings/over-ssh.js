@@ -1,59 +1,23 @@
-import { action, entry, fact, group } from '../shared/controls.js'
-import { h, hears } from '../shared/elements.js'
+import { action, entry, group } from '../shared/controls.js'
+import { h, hears, own } from '../shared/elements.js'
 
-const TUNNEL = {
-  connecting: 'Connecting…',
-  up: 'Connected',
-  noServer: 'Its computer is there, but the server doesn’t answer.',
-  down: 'Doesn’t answer. The app goes on trying.',
-}
 /** Why there is no connection. */
-const PROBLEMS = {
+export const PROBLEMS = {
   port: 'Another program on this computer is in the way. Close it, then connect again.',
   hostKey: 'Its computer isn’t the one that you met before. If you know why, remove its old key from your known hosts.',
   auth: 'Its computer doesn’t let you in with your SSH keys.',
   resolve: 'Nobody knows its computer by the name in your SSH settings.',
 }
-const BUSY = 'Another set-up is still at work there. Try again in a minute.'
+export const BUSY = 'Another set-up is still at work there. Try again in a minute.'
 
-/** The servers that only SSH reaches: how the way there is, and how to take one off its computer. */
-export const serversOverSsh = ({ onTunnels, reconnect, uninstall }, servers, again) =>
-  group(
-    'Over SSH',
-    undefined,
-    ...servers.flatMap(({ id, name }) => {
-      const state = h('span', { role: 'status' })
-      hears(state, onTunnels, ({ [id]: { state: now, problem } = { state: 'connecting' } }) => {
-        state.textContent = PROBLEMS[problem] ?? TUNNEL[now]
-      })
-      async function remove({ data }) {
-        const { ok, problem } = await uninstall(id, data === 'go')
-        if (!ok) throw new Error(problem === 'busy' ? BUSY : (PROBLEMS[problem] ?? 'Its computer doesn’t answer.'))
-        again()
-        return ''
-      }
-      const data = { label: 'Its bots and conversations', options: { stay: 'Stay there', go: 'Are deleted for good' } }
-      return [
-        action(name, 'Connect again', () => reconnect(id).then(() => ''), { about: state }),
-        entry(
-          `Remove the server there`,
-          'Remove',
-          remove,
-          { data },
-          { about: `${name} leaves its computer and this app.` },
-        ),
-      ]
-    }),
-  )
-
+/** What goes on at each step. */
 const STEPS = {
-  connect: 'Connect',
-  check: 'Look the computer over',
-  install: 'Install the server',
-  start: 'Start it',
-  pair: 'Sign in',
+  connect: 'Connecting…',
+  check: 'Looking the computer over…',
+  install: 'Installing the server…',
+  start: 'Starting it…',
+  pair: 'Signing in…',
 }
-const STATES = { waiting: '', running: 'Now…', done: 'Done', failed: 'Failed' }
 /** What the step that runs is at. */
 const DETAILS = { node: 'Fetching Node.js…', package: 'Fetching the server…', wait: 'Waiting for its answer…' }
 const NOTES = {
@@ -70,6 +34,7 @@ const REFUSALS = {
   options: 'The folder lies below your home folder there, without blanks. Its port is a number from 1024 to 65000.',
 }
 const FAILURES = {
+  'ssh-resolve': 'Nobody knows a computer by this name.',
   'ssh-dropped': 'The line dropped. Set it up again: it goes on from there.',
   'machine-os': 'The server runs on Linux and macOS alone.',
   'machine-arch': 'There is no server for its kind of processor.',
@@ -100,20 +65,21 @@ function wordsFor({ code, detail }) {
   return [words, PROBLEMS[detail] ?? (/\s/.test(detail) && detail)].filter(Boolean).join('\n')
 }
 
-/** Sets a server up on another computer of the person's. The steps stand in place of the form while they go. */
-export async function newServerOverSsh({ hosts, start, cancel, onState }, again) {
-  const known = await hosts().catch(() => [])
+/** Sets a server up on another computer of the person's. How far it is stands in place of the form meanwhile. */
+export function newServerOverSsh({ serverInstall: { hosts, start, cancel, onState }, environments }, changed) {
   async function begin({ target, name, folder, port, sshPort }) {
     const number = (typed) => (typed ? Number(typed) : undefined)
     const { failure } = await start({ target, name, folder, port: number(port), sshPort: number(sshPort) })
     if (failure?.code in REFUSALS) throw new Error(REFUSALS[failure.code])
     return ''
   }
+  // Each computer in the person's SSH settings is asked about, which can take a while.
+  const suggestions = hosts().then((known) => known.map(({ name }) => name))
   const form = entry(
     'A computer of yours',
     'Set up',
     begin,
-    { target: { label: 'Its name in your SSH settings, or its address', suggestions: known.map(({ name }) => name) } },
+    { target: { label: 'Its name in your SSH settings, or its address', suggestions } },
     {
       about: 'With Linux or macOS. What else is there stays as it is.',
       more: {
@@ -126,31 +92,34 @@ export async function newServerOverSsh({ hosts, start, cancel, onState }, again)
   )
 
   const rows = h('div', { class: 'live' }, form)
-  const states = Object.fromEntries(Object.keys(STEPS).map((step) => [step, h('span')]))
-  const steps = Object.entries(STEPS).map(([step, title]) => fact(title, states[step]))
-  const stop = action('It goes on when you leave this page.', 'Cancel', () => cancel().then(() => ''))
+  const now = h('span', { role: 'status' })
+  const stop = () =>
+    action(now, 'Cancel', () => cancel().then(() => ''), { about: 'It goes on when you leave this page.' })
   const ends = {
     idle: () => [form],
-    running: () => [...steps, stop],
+    running: () => [stop()],
     failed({ failure }) {
       if (failure.code in REFUSALS) return [form]
-      return [...steps, h('div', { class: 'setting' }, h('output', { class: 'trouble' }, wordsFor(failure))), form]
+      return [form, h('div', { class: 'setting' }, h('output', { class: 'trouble' }, wordsFor(failure)))]
     },
-    done({ result: { name }, notes }) {
-      const words = notes.flatMap((note) => NOTES[note] ?? [])
-      return [fact(name, 'Set up', words.join(' ')), form]
+    done({ result: { id, name }, notes }) {
+      const about = ['It is set up.', ...notes.flatMap((note) => NOTES[note] ?? [])].join(' ')
+      return [action(own(name), 'Open', () => environments.switch(id).then(() => ''), { about }), form]
     },
   }
   let shown = 'idle'
   hears(rows, onState, (view) => {
-    for (const [step, state] of Object.entries(view.steps))
-      states[step].textContent = (state === 'running' && DETAILS[view.detail]) || STATES[state]
+    const step = Object.keys(STEPS).find((one) => view.steps[one] === 'running')
+    now.textContent = DETAILS[view.detail] ?? STEPS[step] ?? ''
     if (view.status === shown) return
     const wasRunning = shown === 'running'
     shown = view.status
-    // It is among the places now, which stand above.
-    if (shown === 'done' && wasRunning && rows.isConnected) again()
-    else rows.replaceChildren(...ends[shown](view))
+    rows.replaceChildren(...ends[shown](view))
+    if (!wasRunning) return
+    // Whoever began it has waited for this.
+    for (const row of rows.children) row.scrollIntoView({ block: 'nearest' })
+    if (document.activeElement === document.body) rows.querySelector('button, input').focus()
+    if (shown === 'done') changed()
   })
   return group('Set up a server over SSH', 'Set it up once more to mend it, or to bring it up to date.', rows)
 }
