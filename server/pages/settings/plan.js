@@ -1,5 +1,6 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
 import { newCloud, newOrganization, inWords as paid, planName, toChoose } from '../shared/new-cloud.js'
+import { go } from '../shared/route.js'
 
 const source = 'app_settings'
 const colors = { blue: 'Blue', teal: 'Teal', purple: 'Purple', orange: 'Orange', red: 'Red', yellow: 'Yellow' }
@@ -11,17 +12,19 @@ const WORDS = {
   signin: 'Sign in again under Account to see your plan.',
   checking: 'Your plan is being checked.',
   attention: 'There is a problem with your payment. The service’s page says what.',
+  unavailable: 'The service doesn’t answer. Your plan shows once it does.',
 }
 /** Of a payment that has arrived, by how far it is with the service. */
 const PAID = {
   confirming: 'Your payment has arrived. Your plan begins in a moment.',
   held: 'Your payment has arrived. The service looks into it before your plan begins.',
 }
-function inWords({ status, tier, renewal, checkout, purchase }) {
+function inWords({ status, tier, renewal, checkout, purchase, account, hasClouds }) {
   if (status === 'none' && purchase) return PAID[purchase.state]
   if (status === 'none' && checkout)
     return `Pay for ${planName(checkout.plan)} in your browser. Once you have, it shows here.`
-  if (status !== 'paid') return WORDS[status]
+  if (status === 'none' && hasClouds) return 'You pay nothing for your Clouds.'
+  if (status !== 'paid') return (status === 'none' && WORDS[account]) || WORDS[status]
   const plan = tier ? planName(tier) : 'this plan'
   const { cancelled, endsAt, renewsAt } = renewal ?? {}
   if (cancelled) return `You pay for ${plan}. ${endsAt ? `It ends on ${day(endsAt)}.` : 'It won’t be renewed.'}`
@@ -35,8 +38,11 @@ export default async ({ fwb }) => {
   const choice = (plans, value) => ({ plan: { label: 'Plan', options: toChoose(plans), value } })
   async function read() {
     const { status, tier, renewal, usage } = await cloudPlan.state()
-    const { checkout, purchase } = (await cloudAccount?.state()) ?? {}
-    return { status, tier, renewal, usage, purchase, checkout: checkout?.done ? undefined : checkout }
+    const { status: account, clouds, checkout, purchase } = (await cloudAccount?.state()) ?? {}
+    return {
+      ...{ status, tier, renewal, usage, account, hasClouds: !cloudAccount || clouds?.length > 0 },
+      ...{ purchase, checkout: checkout?.done ? undefined : checkout },
+    }
   }
   const plan = {
     state: read,
@@ -105,6 +111,12 @@ export default async ({ fwb }) => {
           },
         ),
   ]
+  const signIn = () =>
+    action('You aren’t signed in', 'Sign in', () => go('/settings/account'), {
+      about: 'Then your plan and your Clouds show here.',
+    })
+  const isBuying = ({ checkout, purchase }) => Boolean(checkout || purchase)
+  const isNew = (now) => now.status === 'none' && (!now.hasClouds || isBuying(now))
   const add = await fwb.cloudAdd?.state().catch(() => undefined)
 
   return [
@@ -115,10 +127,10 @@ export default async ({ fwb }) => {
         plan,
         (now) => now,
         (now) => [
-          fact(inWords(now)),
+          now.account === 'signed-out' && !isBuying(now) ? signIn() : fact(inWords(now)),
           ...(now.status === 'paid' ? changing(now) : []),
-          ...(now.status === 'none' && offer?.plans.length ? buying(now) : []),
-          action('Bills and payment', 'Open in the browser', () => cloudPlan.manage()),
+          ...(isNew(now) && offer?.plans.length ? buying(now) : []),
+          now.account !== 'signed-out' && action('Bills and payment', 'Open in the browser', () => cloudPlan.manage()),
         ],
       ),
     ),
