@@ -2,12 +2,13 @@ import { existsSync } from 'node:fs'
 import { onFirstUse } from '../../ground/first-use.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { nothingSent } from '../../moves/cloud-send/notice.ts'
+import type { OwnHome } from '../../moves/own-home/own-home.ts'
 import type { Guard } from '../../pages/senders/local-origin.ts'
 import { wireBotsAlone } from './bots-alone.ts'
 import type { MovesNeeds, openMoves } from './open-moves.ts'
 
 /** The person's bots on their way to My Cloud. */
-export function wireOneHome(needs: MovesNeeds) {
+export function wireOneHome(needs: MovesNeeds & { readonly ownHome: Pick<OwnHome, 'home'> }) {
   const { shell, path, senders, account, log } = needs
   const has = (name: string) => existsSync(path(name))
   const hasMoved = () => ['one-home', 'bot-moves', 'home-mirror'].some((name) => has(`${name}.json`))
@@ -46,12 +47,17 @@ export function wireOneHome(needs: MovesNeeds) {
   const lookSoon = () => void look().catch((error) => log(`one home: ${reasonOf(error)}`))
   void account.restored.then(lookSoon)
 
+  /** The server of the person's own where the bots live, if they do. */
+  function atServer() {
+    const { name: place } = needs.ownHome.home() ?? {}
+    return place === undefined ? {} : { place }
+  }
   const { cloudPageSender: eitherPage, computerPageSender: thisPage } = senders
   /** What pages ask: by whom it may be asked, and who answers. */
   const channels: readonly [name: string, guard: Guard, answer: (moves: Moves, ...given: unknown[]) => unknown][] = [
     ['cloud-send:dismiss', eitherPage, ({ pages }, signature) => pages.dismiss(String(signature))],
     ['cloud-send:move-retry', eitherPage, ({ pages }) => pages.retryMove()],
-    ['one-home:keep', eitherPage, ({ keepSwitch }) => keepSwitch.state()],
+    ['one-home:keep', eitherPage, ({ keepSwitch }) => ({ ...keepSwitch.state(), ...atServer() })],
     ['one-home:keep-set', eitherPage, ({ keepSwitch }, on) => keepSwitch.set(on === true)],
     ['cloud-send:bot-move-state', thisPage, ({ choice }) => choice.state()],
     ['cloud-send:bot-choices', eitherPage, ({ choice }) => choice.choices()],

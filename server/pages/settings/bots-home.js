@@ -1,5 +1,9 @@
 import { ONCE_QUIET } from '../chat/move-line.js'
+import { toldApart } from '../chat/told-apart.js'
 import { action, entry, fact, group, live, toggle } from '../shared/controls.js'
+import { own } from '../shared/elements.js'
+import { go } from '../shared/route.js'
+import { ask } from '../shared/server.js'
 
 /** No page knows whether several accounts are signed in. */
 const ALL_GO = 'They go as soon as they can. While a second account is signed in on this computer, they stay.'
@@ -7,7 +11,8 @@ const ABOUT = 'In a Cloud they go on working while this computer is off.'
 
 /** Where this computer's bots live, and the way to My Cloud and back. */
 export async function botsHome(moves) {
-  const { shown, on } = await moves.keepHere()
+  const { shown, on, place } = await moves.keepHere()
+  if (place) return onServer(place)
   if (!shown) return group(undefined, ABOUT, fact('Your bots', 'On this computer'))
 
   async function read() {
@@ -16,7 +21,8 @@ export async function botsHome(moves) {
     if (moved) return { are: 'away' }
     // While another workspace is open here, nobody can list them. The switch works all the same.
     const { bots } = await moves.botChoices().catch(() => ({ bots: [] }))
-    return { are: 'here', bots: bots.map(({ id, name }) => [id, { label: name, type: 'checkbox' }]) }
+    const called = toldApart(bots.length > 0 ? (await ask('GET /api/bots')).bots : [])
+    return { are: 'here', bots: bots.map(({ id, name }) => [id, { label: called[id] ?? name, type: 'checkbox' }]) }
   }
   let hear = () => {}
   const now = {
@@ -47,6 +53,7 @@ export async function botsHome(moves) {
     undefined,
     ABOUT,
     toggle('Keep them on this computer', {
+      about: 'My Cloud has a copy of them then, which works while the app is closed.',
       read: () => on,
       async change(wish) {
         const state = await moves.setKeepHere(wish)
@@ -64,18 +71,34 @@ export async function botsHome(moves) {
   )
 }
 
+/** No bot comes home from there with what it did since. */
+const onServer = (name) =>
+  group(
+    undefined,
+    undefined,
+    fact('Your bots', own(name), 'They live and work there.'),
+    action('Have them here again, as they were when they left', 'Your places', () => go('/settings/workspaces'), {
+      about: 'Forget that server there. What they did on it stays on it.',
+    }),
+  )
+
 /** Servers of the person's own that could be their bots' home. */
-export async function ownHomes({ environments, workspaces }) {
+export async function ownHomes({ confirm, environments, workspaces }) {
   const [{ environments: saved }, homes] = await Promise.all([environments.state(), workspaces.homeOffers()])
   return (
     homes.length > 0 &&
     group(
       'A server of your own as their home',
-      'All of them move there, and work there from then on.',
+      'All of them move there, and work there from then on. A single one moves from its own details.',
       ...saved
         .filter(({ id }) => homes.includes(id))
         .map(({ id, name }) =>
-          action(name, 'Move them there', () => workspaces.makeHome(id).then(() => 'They are on their way.')),
+          action(own(name), 'Move them there…', async () => {
+            const question = `Move all your bots to ${name}? What they do there from then on can’t come back to this computer.`
+            if (!(await confirm(question))) return ''
+            await workspaces.makeHome(id)
+            return 'They are on their way.'
+          }),
         ),
     )
   )

@@ -11,7 +11,11 @@ export async function oneList(list, { servers }) {
     undefined,
     toggle('Show the bots of all your places in one list', {
       read: () => on,
-      change: async (now) => (await list.set(now)).on,
+      async change(now) {
+        const { on } = await list.set(now)
+        if (now && !on) throw new Error('Sign in to your account first.')
+        return on
+      },
     }),
     ...others.map(({ key, name, off, link }) =>
       toggle(name ?? 'My Cloud', {

@@ -1,5 +1,6 @@
 import { toldApart } from '../chat/told-apart.js'
-import { action, entry, fact, group, live } from '../shared/controls.js'
+import { action, entry, fact, group } from '../shared/controls.js'
+import { h } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
 import { botsHome, ownHomes } from './bots-home.js'
 import { commandsBetween, oneList } from './one-list.js'
@@ -54,34 +55,47 @@ function broughtInto(team, bots, moves) {
   )
 }
 
+/** What the person chooses is asked about first: it can't be taken back. */
 function intoTeam(teams, here, moves) {
   const mine = here.filter(({ hidden, movedTo }) => !hidden && !movedTo)
   const called = toldApart(mine)
-  return group(
-    'Give a bot to a team',
-    'Everybody there can work with it. It can’t come back.',
+  const may = mine.length > 1 ? mine.filter(({ defaultBot, chiefOfStaff }) => !defaultBot && !chiefOfStaff) : []
+  const place = h('div', { class: 'live' })
+  const show = (...rows) => {
+    place.replaceChildren(...rows)
+    return ''
+  }
+
+  const choose = () =>
     entry(
       '',
-      'Move',
-      async ({ bot, team }) => {
-        const { view, refused } = await moves.moveToTeamCoded(bot, team, names(mine)[bot])
-        if (refused) throw new Error(refused.message)
-        return inWords(view)
+      'Move…',
+      ({ bot, team }) => {
+        if (!bot) throw new Error('Choose a bot first.')
+        return show(...question(bot, team))
       },
       {
-        bot: { label: 'Bot', options: called },
+        bot: { label: 'Bot', options: { '': 'Choose…', ...Object.fromEntries(may.map(({ id }) => [id, called[id]])) } },
         team: { label: 'Team', options: names(teams) },
       },
-    ),
-    live(
-      { state: moves.notice, onState: moves.onNotice },
-      ({ teamMove }) => teamMove,
-      (line) => [
-        line &&
-          (line.phase === 'failed'
-            ? action(inWords(line), 'Try again', () => moves.teamRetry().then(inWords))
-            : fact(inWords(line))),
-      ],
-    ),
-  )
+    )
+  function question(bot, team) {
+    const there = names(teams)[team]
+    async function move() {
+      const { refused } = await moves.moveToTeamCoded(bot, team, names(mine)[bot])
+      if (refused) throw new Error(refused.message)
+      // How it goes is said below the sections.
+      return show(choose())
+    }
+    return [
+      fact('It takes along', '', 'Its instructions, skills, files and routines, and your conversations with it.'),
+      fact('It leaves in My Cloud', '', 'What it remembers, your connections, and tables that it loaded into Data.'),
+      fact('Who can use it there', '', `You and the administrators of ${there}, until you share it.`),
+      action(`Move ${called[bot]} to ${there}? It can’t come back.`, 'Move', move),
+      action('Leave it in My Cloud', 'Not now', () => show(choose())),
+    ]
+  }
+  if (may.length > 0) show(choose())
+  else show(fact('Nobody could go now', '', 'Your Chief of Staff and your only bot stay in My Cloud.'))
+  return group('Give a bot to a team', 'It works there from then on.', place)
 }
