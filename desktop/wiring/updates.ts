@@ -65,6 +65,7 @@ export function wireUpdates(
           restart,
           copy: (text) => writeClipboardText(desk.clipboard, text),
           openTerminal: openBlankTerminal,
+          log: logAs('warn'),
         }),
       prefs: preferences,
       quiet: isQuiet ? await openQuiet() : undefined,

@@ -46,6 +46,7 @@ function computer(t: TestContext, programs: Readonly<Record<string, string>>, pa
         return true
       },
       env: { PATH: bin, DISPLAY: ':0', ...env },
+      log() {},
     })
   const read = (name: string) => readFileSync(join(folder, name), 'utf8')
   return { way, seen, path, folder, bin, temporary, read }

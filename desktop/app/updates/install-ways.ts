@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { UpdateClient } from '../../../platform/updates.ts'
+import type { Log } from '../../ground/log.ts'
 import { canInstallElevated, installPackageElevated } from './elevated-install.ts'
 import { isSystemPackage, managersOf, packageInstallCommand, packageManagerFor } from './system-packages.ts'
 import { type UpdaterPatch, type UpdateWords, updateWords } from './updater-state.ts'
@@ -22,6 +23,7 @@ interface Needs {
   /** Answers whether an empty one has opened. */
   readonly openTerminal: () => Promise<boolean>
   readonly env?: NodeJS.ProcessEnv
+  readonly log: Log
 }
 
 /** A package of the system's is installed by the system: all else replaces itself. */
@@ -51,6 +53,7 @@ async function askForPassword(needs: Needs) {
     return 'restarts'
   }
   const { reason, words } = result
+  needs.log(`Elevated install did not finish (${reason}): ${words.message}`)
   if (reason === 'declined') return 'declined'
   // The command would install the same damaged file.
   if (reason === 'checksum') throw told(words)

@@ -4,9 +4,10 @@ import { createEmitter } from '../../../platform/emitter.ts'
 import type { UpdateClient, UpdateEvents } from '../../../platform/updates.ts'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
 import { createDesktopPrefs } from '../preferences/desktop-prefs.ts'
+import type { InstallWay } from './install-ways.ts'
 import { createUpdater } from './updater.ts'
 
-async function begin({ client = true } = {}) {
+async function begin({ client = true, mode = 'restart' as InstallWay['mode'] } = {}) {
   const clock = createMadeUpClock()
   const { on, emit } = createEmitter<UpdateEvents>()
   const seen = { checks: 0, installs: 0, installsOnQuit: false, questions: [] as string[] }
@@ -37,7 +38,7 @@ async function begin({ client = true } = {}) {
       throw new Error('updater unavailable')
     },
     wayToInstall: () => ({
-      mode: 'restart',
+      mode,
       async run() {
         seen.installs += 1
         return 'restarts'
@@ -92,6 +93,10 @@ test('a server’s page learns one word, and the person is asked once', async ()
   await other.clock.pass(15_000)
   other.answer(true)
   assert.deepEqual([await overtaken, other.seen.installs], ['downloading', 0])
+
+  const byHand = await begin({ mode: 'handoff' })
+  assert.equal(await byHand.updater.forServerPage('https://office'), 'later')
+  assert.deepEqual([byHand.seen.questions, byHand.seen.installs], [[], 0], 'its command would come unseen')
 })
 
 test('a copy that nobody updates says so', async () => {

@@ -101,6 +101,8 @@ export function createUpdater({
     if (!coordinator) return 'unavailable'
     if (state.status !== 'downloaded') await coordinator.check(true)
     if (state.status === 'downloaded') {
+      // A command for the terminal stands in this app's own Settings.
+      if (state.installMode === 'handoff') return 'later'
       if (!(await confirmRestart(state.version ?? '', server))) return 'later'
       // A newer release may have begun to take its place meanwhile.
       if (state.status === 'downloaded') void coordinator.install()

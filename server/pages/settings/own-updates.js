@@ -11,6 +11,11 @@ const TROUBLE = {
   feed: 'It couldn’t check: there is no list of versions just now. Try again later.',
   network: 'It couldn’t check: nobody answers. Look at your connection, then check again.',
 }
+/** Why the system didn't install it, by the key of what it says. */
+const NOT_BY_ITSELF = {
+  'native.update.installFailed': ({ reason }) => `The system couldn’t install it: ${reason.replace(/[.\s]+$/, '')}.`,
+  'native.update.noAdmin': () => 'The system couldn’t ask for your password.',
+}
 /** It was unpacked where nothing installs its kind of package. */
 const FOREIGN = 'native.update.foreignPackage'
 const ASKS = 'native.update.installing'
@@ -53,10 +58,10 @@ export function ownUpdates({ onState, check, install, setAutomatic, seen }) {
         'Is being installed',
         (messageCode === 'slowRestart' && END_IT) || (messageKey === ASKS && 'Your password may be asked for.'),
       ),
-    'handed-off': ({ version, messageKey, terminalOpened, command }) =>
+    'handed-off': ({ version, messageKey, messageParams, terminalOpened, command }) =>
       action(`Version ${version}`, 'Copy again', () => install().then(() => ''), {
         about: [
-          messageKey && 'The system couldn’t install it by itself.',
+          NOT_BY_ITSELF[messageKey]?.(messageParams) ?? (messageKey && 'The system couldn’t install it by itself.'),
           terminalOpened ? 'Paste this command into the terminal,' : 'Open a terminal, paste this command there,',
           'then start the app again.',
         ]

@@ -7,7 +7,7 @@ import { useOfComputer } from './use-of-computer.js'
 /** What the app says when this page asks for its update. */
 const UPDATE = {
   installing: 'It closes for a moment.',
-  later: '',
+  later: 'It is ready. “About” on this computer’s own page installs it whenever you like.',
   downloading: 'A new version is on its way. Ask again in a few minutes.',
   failed: 'That didn’t work. The app’s own Settings say why.',
   current: 'It is up to date.',
@@ -31,7 +31,7 @@ export default async ({ fwb, place }) => [
           const { code } = await ask('POST /api/auth/pairing', {})
           return `${code}\nOr by this link: ${location.origin}/pair#code=${code}`
         },
-        { about: 'It signs in one device, once, within ten minutes.' },
+        { about: 'It signs in one device, such as your phone, once, within ten minutes.' },
       ),
     ),
   // The app's own page says more, under "About".

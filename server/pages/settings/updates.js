@@ -34,7 +34,7 @@ const PHASE = {
   updating: ({ latest }) => (latest ? `Updates to ${latest}` : 'Updates'),
   restarting: () => 'Starts again',
   done: ({ version }) => (version ? `Done: ${version}` : 'Done'),
-  'handed-off': () => 'Goes on in the terminal',
+  'handed-off': () => 'Paste the copied command into a terminal. “About” has it, too.',
   failed: ({ failure }) => (WHY[failure?.why] ?? WHY.failed)(failure ?? {}),
 }
 
