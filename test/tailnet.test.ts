@@ -39,7 +39,7 @@ test('the person’s other computers open this one over Tailscale, for as long a
   const { tailnetShare } = await first.link('setTailscaleComputers(true)')
   assert.deepEqual(tailnetShare, { on: true, origin: 'https://desk.tail1.ts.net', https: true, problem: null })
   assert.deepEqual(tailscale.serving(), [SERVED])
-  const forOthers = ['Over Tailscale', 'They can open this one', 'Stay awake for all of them']
+  const forOthers = ['They can open this one', 'Stay awake for all of them']
   assert.deepEqual(await first.switchedOn('https://desk.tail1.ts.net'), forOthers, 'no phone comes yet')
 
   first.app.kill('SIGKILL')

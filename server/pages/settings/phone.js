@@ -1,15 +1,13 @@
 import { action, fact, group, live, looked, toggle } from '../shared/controls.js'
 import { otherComputer } from './other-computer.js'
 import { readyAddress, secureAddress } from './secure-address.js'
-import { waysIn } from './ways-in.js'
+import { phonesCome as isOn, waysIn } from './ways-in.js'
 
 /** Somebody holds a phone and waits for it to be in. */
 const LOOK_MS = 2_000
 /** A fresh code shows before somebody types one that ends. */
 const RENEW_MS = 60_000
 
-/** A way in that other computers turned on brings phones only while something answers them. */
-const isOn = ({ routes, enabled }) => Object.values(routes).some(({ on, forShare }) => on && (enabled || !forShare))
 const seen = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** The person's phones: whether they reach this computer, the code that lets one in, and those that are in. */

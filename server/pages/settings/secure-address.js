@@ -1,6 +1,7 @@
 import { action, fact, group, live, looked } from '../shared/controls.js'
 import { own } from '../shared/elements.js'
 import { byMail } from '../shared/sign-in.js'
+import { phonesCome } from './ways-in.js'
 
 const STATES = { connecting: 'Being set up', error: 'Doesn’t work now' }
 
@@ -8,6 +9,7 @@ const STATES = { connecting: 'Being set up', error: 'Doesn’t work now' }
 export function secureAddress({ companion, companionAccount }, link) {
   const source = looked(companionAccount.state, () => now)
   const now = live(source, read, draw)
+  const olderPhones = olderPhonesOf(link)
   let mail
   let isTyping = false
   let last
@@ -23,22 +25,25 @@ export function secureAddress({ companion, companionAccount }, link) {
         return { outcome: 'sent' }
       },
       async verify(code) {
-        await companionAccount.verifyCode(email, code)
+        const came = phonesCome(await companion.state())
+        const signedIn = await companionAccount.verifyCode(email, code)
         isTyping = false
-        await companion.start([])
-        source.tell(await companionAccount.prepare())
+        // Turned off meanwhile, phones stay out.
+        const stayOut = came && !phonesCome(await companion.state())
+        if (!stayOut) await companion.start([])
+        source.tell(stayOut ? signedIn : await companionAccount.prepare())
         return { outcome: 'signed-in' }
       },
     })
   }
 
-  function read({ status, email, endpoint, message, paused, problem }) {
-    if (!isTyping) last = { status, email, endpoint, message, paused, problem }
+  function read({ status, email, endpoint, message, paused, problem, tunnelRetired }) {
+    if (!isTyping) last = { status, email, endpoint, message, paused, problem, tunnelRetired }
     // What somebody fills in stays where it is, and says itself what is wrong.
     return isTyping ? { ...last, message: undefined } : last
   }
 
-  function draw({ status, email, endpoint, message, paused, problem }) {
+  function draw({ status, email, endpoint, message, paused, problem, tunnelRetired }) {
     const after = (run) => async () => {
       const state = await run()
       isTyping = false
@@ -58,18 +63,29 @@ export function secureAddress({ companion, companionAccount }, link) {
       signOut('Signed in'),
       fact('Its address', STATES[status] ?? endpoint ?? none, message),
       status === 'error' && action('Try now', 'Try again', after(companionAccount.retry)),
+      tunnelRetired && olderPhones(),
     ]
   }
 
   const whileOff = live(
     link,
-    ({ routes, managedConnection }) => managedConnection.configured && !routes.https.on,
-    (yes) => [yes && fact('Nobody comes by it now', 'Off', 'Turn on “By a secure address” above.')],
+    (state) => state.managedConnection.configured && !state.routes.https.on && { isOn: phonesCome(state) },
+    (off) => [
+      off && fact('Nobody comes by it now', 'Off', `Turn on ${off.isOn ? '“By a secure address”' : 'phones'} above.`),
+    ],
   )
 
   const about = 'With a secure address, your phones find this computer wherever they are.'
   return group('From any network', about, whileOff, now)
 }
+
+/** Their apps know only the address that this computer had before. */
+const olderPhonesOf = (link) => () =>
+  live(
+    link,
+    ({ devices = [] }) => devices.filter(({ e2eAt }) => !e2eAt).map(({ name }) => name),
+    (names) => names.map((name) => fact(own(name), 'Can’t come any more', 'Update the app there, then pair it anew.')),
+  )
 
 /** The address may have been given back since the last phone was paired. */
 export async function readyAddress({ companion, companionAccount }) {

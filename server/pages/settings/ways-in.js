@@ -1,5 +1,9 @@
 import { action, fact, group, live, toggle } from '../shared/controls.js'
 
+/** A way in that other computers turned on brings phones only while something answers them. */
+export const phonesCome = ({ routes, enabled }) =>
+  Object.values(routes).some(({ on, forShare }) => on && (enabled || !forShare))
+
 const WAYS = {
   wifi: ['At home', 'In the network that both of you are in.'],
   relay: ['Anywhere', 'Through a relay that can’t read along.'],
@@ -67,8 +71,38 @@ export function waysIn(companion, source) {
     ]
   }
 
+  /** Switches that do nothing now aren't there. */
+  const only = (isNeeded, ...rows) => live(source, isNeeded, (yes) => (yes ? rows : []))
   return [
+    only(phonesCome, howTheyCome()),
     group(
+      'Your other computers',
+      undefined,
+      follows(
+        'They can open this one',
+        'Over Tailscale, your private network. Nobody else can.',
+        mayOthers,
+        companion.setTailscaleComputers,
+      ),
+      live(source, (state) => ({ isWanted: mayOthers(state), ...state.tailnetShare }), others),
+    ),
+    only(
+      (state) => phonesCome(state) || mayOthers(state),
+      group(
+        undefined,
+        undefined,
+        follows(
+          'Stay awake for all of them',
+          'Asleep, this computer answers nobody. Its screen may go dark.',
+          ({ keepAwake }) => keepAwake,
+          companion.keepAwake,
+        ),
+      ),
+    ),
+  ]
+
+  function howTheyCome() {
+    return group(
       'How they come',
       undefined,
       way('wifi'),
@@ -81,27 +115,6 @@ export function waysIn(companion, source) {
         ({ notices }) => notices,
         (notices) => notices.map(note),
       ),
-    ),
-    group(
-      'Your other computers',
-      undefined,
-      follows(
-        'They can open this one',
-        'Over Tailscale, your private network. Nobody else can.',
-        mayOthers,
-        companion.setTailscaleComputers,
-      ),
-      live(source, (state) => ({ isWanted: mayOthers(state), ...state.tailnetShare }), others),
-    ),
-    group(
-      undefined,
-      undefined,
-      follows(
-        'Stay awake for all of them',
-        'Asleep, this computer answers nobody. Its screen may go dark.',
-        ({ keepAwake }) => keepAwake,
-        companion.keepAwake,
-      ),
-    ),
-  ]
+    )
+  }
 }
