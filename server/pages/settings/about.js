@@ -9,14 +9,19 @@ export default ({ fwb, place }) => [
       'When something is wrong',
       undefined,
       place.atHome &&
-        action('Often helps', 'Start again', () => {
-          closesForAMoment('One moment', 'The app closes and opens again.')
-          return fwb.relaunch()
-        }),
+        action(
+          'The app hangs, or does odd things',
+          'Start it again',
+          () => {
+            closesForAMoment('One moment', 'The app closes and opens again.')
+            return fwb.relaunch()
+          },
+          { about: 'Nothing that you wrote is lost.' },
+        ),
       fwb.exportDiagnostics &&
         action('A report for whoever helps you', 'Save…', () =>
           fwb.exportDiagnostics().then((path) => path && 'It is saved.'),
         ),
-      fwb.openLogsFolder && action('What the app wrote down', 'Show', () => fwb.openLogsFolder()),
+      fwb.openLogsFolder && action('Log files', 'Show', () => fwb.openLogsFolder()),
     ),
 ]

@@ -62,8 +62,9 @@ export default ({ fwb }) => {
       live(cloudAccount, ofAccount, (account) => {
         if (account.status !== 'signed-out') mail = undefined
         return [
-          account.reason && fact(account.reason),
           ...states[account.status](account),
+          // Below them: what somebody fills in stays where it is.
+          account.reason && fact(account.reason),
           account.reset && action('The saved sign-in', 'Clear it', () => cloudAccount.resetSaved()),
         ]
       }),

@@ -59,6 +59,10 @@ export default ({ fwb }) => {
   organization.settingsOpened()
   const begin = ({ address }) => organization.begin({ portalOrigin: address }).then(() => '')
   const again = () => action('Try now', 'Try again', () => organization.refresh().then(() => ''))
+  const news = () =>
+    action('What your organization has changed', 'Look now', () =>
+      organization.refresh().then(() => 'You have all of it.'),
+    )
   const who = ({ name, logo, email }, about = email) => {
     const title = h(
       'span',
@@ -90,7 +94,8 @@ export default ({ fwb }) => {
       code && action('No page there?', 'Open it again', () => organization.reopen().then(() => '')),
       action('Not now', 'Cancel', () => organization.cancelEnrollment().then(() => '')),
     ],
-    connected: (now) => [who(now), models(now)],
+    // The keyboard goes to the last button, which does the least.
+    connected: (now) => [who(now), models(now), news()],
     unavailable: (now) => [who(now), fact('Its portal doesn’t answer', 'The app keeps trying'), again()],
     [ENDED]: (now) => [who(now), fact('It has no access to its own portal now', 'The app keeps looking')],
     locked: (now) => [
