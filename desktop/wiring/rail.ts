@@ -103,7 +103,7 @@ export function wireRail({
     prefs: preferences,
     opening: () => clicks.target() !== undefined,
     changed: () => channels.changed(),
-    newDocument: () => accountsSheet.newDocument(),
+    newDocument: (isHeld) => accountsSheet.newDocument(isHeld),
     openComputer: (page) => openComputerSettings({ window, showLocal: () => switching.goTo(LOCAL_ID) }, page),
     log,
   })

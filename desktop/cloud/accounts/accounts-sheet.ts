@@ -23,7 +23,6 @@ export function installAccountsSheet({
   isPlacePage: (from: Sender) => boolean
   rail: Pick<WindowRail, 'holdOpen' | 'send'>
 }) {
-  let open = false
   /** The rail's page is still to show it. */
   let pending = false
 
@@ -33,7 +32,7 @@ export function installAccountsSheet({
       channel: 'accounts:open',
       guard: onlyOn(isPlacePage, "a page of the person's own"),
       answer() {
-        open = pending = true
+        pending = true
         rail.holdOpen(true)
         rail.send('accounts:open-sheet')
       },
@@ -51,16 +50,16 @@ export function installAccountsSheet({
       channel: 'accounts:sheet-closed',
       guard: ownPage,
       answer() {
-        open = pending = false
+        pending = false
         rail.holdOpen(false)
       },
     },
   ])
 
   return {
-    /** The rail's page shows a new document, and may open its sheet again. */
-    newDocument() {
-      pending = open
+    /** The rail's page shows a new document, which opens the sheet again if that still holds the page. */
+    newDocument(isHeld: boolean) {
+      pending = isHeld
     },
   }
 }

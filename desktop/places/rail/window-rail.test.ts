@@ -11,7 +11,7 @@ const own = 'http://127.0.0.1:8799'
 async function open({ wanted = true, railHidden = false, windowFrame = true } = {}) {
   const { shell, inside, seen, web } = createMemoryShell()
   const clock = createMadeUpClock()
-  const facts = { wanted, railHidden, windowFrame, address: `${own}/rail`, opening: false, changes: 0, documents: 0 }
+  const facts = { wanted, railHidden, windowFrame, address: `${own}/rail`, opening: false, changes: 0, isHeld: false }
   const computer: string[] = []
   const log: string[] = []
   const rail = createWindowRail({
@@ -33,8 +33,8 @@ async function open({ wanted = true, railHidden = false, windowFrame = true } = 
     changed() {
       facts.changes += 1
     },
-    newDocument() {
-      facts.documents += 1
+    newDocument(isHeld) {
+      facts.isHeld = isHeld
     },
     openComputer: async (page) => computer.push(page),
     clock,
@@ -112,7 +112,10 @@ test('what the person writes after a click on a place in the strip goes to that 
 })
 
 test('a rail that nobody wants comes for a sheet alone, over a page that stays where it is', async () => {
-  const { rail, box, room, facts, inside, railPage, next } = await open({ wanted: false, railHidden: true })
+  const { rail, box, room, facts, inside, railPage, next, window, make } = await open({
+    wanted: false,
+    railHidden: true,
+  })
   assert.equal(rail.page(), undefined)
   rail.holdOpen(true)
   await next()
@@ -125,6 +128,16 @@ test('a rail that nobody wants comes for a sheet alone, over a page that stays w
   assert.deepEqual([box(), room(), facts.railHidden], ['36 × 900', [36], false])
   assert.equal(await page.call('rail:keep', false), false)
   assert.deepEqual([box(), room()], [undefined, [0]])
+
+  // A sheet that was open as its window closed doesn't come back with the next one.
+  rail.holdOpen(true)
+  await railPage().load(`${own}/rail`)
+  assert.equal(facts.isHeld, true)
+  window.close()
+  facts.wanted = true
+  await make().page.load('https://office.example/')
+  await settle()
+  assert.deepEqual([rail.shown(), facts.isHeld], [true, false])
 })
 
 test('its page loads again after a failure, and when its server has moved', async () => {

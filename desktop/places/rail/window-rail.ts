@@ -28,8 +28,8 @@ interface Needs {
   readonly opening: () => boolean
   /** It came, or went. */
   readonly changed: () => void
-  /** Its page shows a new document. */
-  readonly newDocument: () => void
+  /** Its page shows a new document. `isHeld`: a sheet keeps it up, and the last document has none any more. */
+  readonly newDocument: (isHeld: boolean) => void
   /** Takes the window to this computer, and opens this page of its Settings. */
   readonly openComputer: (page: string) => Promise<unknown>
   readonly clock?: Clock
@@ -67,7 +67,7 @@ export function createWindowRail(needs: Needs) {
     clock,
     began() {
       expand(false)
-      needs.newDocument()
+      needs.newDocument(held)
     },
     loaded() {
       rail.send('rail:framed', frame.drawn())
