@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { test } from 'node:test'
 import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
@@ -94,4 +95,56 @@ test('a click on another account’s place puts that account in use, and finds n
   assert.match(home.log(), /accounts: signed out here only \(/)
   assert.equal(existsSync(file('cloud-accounts-custom.bin')), false)
   assert.doesNotMatch(home.log() + readFileSync(file('account-places-custom.json'), 'utf8'), /kiv_device_/)
+})
+
+test('the sheet of places asks before it removes one, says when a Cloud is ready, and why accounts can’t change', async (t) => {
+  const { world, hosted, file, start, mailedCode } = await startWorld(t)
+  const studio = await world.cloud({ name: 'Studio', of: [one] })
+  mkdirSync(dirname(file('environments-custom.json')), { recursive: true })
+  const office = { id: 'office', kind: 'remote', name: 'Office', origin: 'https://office.example.org' }
+  writeFileSync(file('environments-custom.json'), JSON.stringify({ version: 2, environments: [office] }))
+  const saved = () => readFileSync(file('environments-custom.json'), 'utf8')
+
+  const { page, pages, account, signIn, becomes } = await start()
+  await signIn(one)
+  await becomes('connected')
+  await page.run('fwb.accountSheet.open()')
+  const { run } = await pages.showing('Another account')
+  const press = (words: string) =>
+    until(words, () =>
+      run(`(() => {
+        const button = [...document.querySelectorAll('button')].findLast((one) => one.textContent.includes('${words}'))
+        button?.click()
+        return button !== undefined
+      })()`),
+    )
+
+  await press('More about Office')
+  await press('Remove…')
+  await pages.showing('Remove Office?')
+  assert.match(saved(), /Office/)
+  await press('Yes, remove it')
+  const { run: inBox } = await pages.showing('Removed here, but not signed out there')
+  await inBox(`document.querySelector('button').click()`)
+  await pages.showing('Keep them at the side')
+  assert.doesNotMatch(saved(), /Office/)
+
+  // While the sheet is in front, no note says so.
+  await press('Add a place')
+  await run(`fwb.cloudAdd.start('pro', 'Client B')`)
+  const { adding } = Object(await account('state'))
+  await hosted.clouds().setUp(adding.cloudId)
+  await account('refresh')
+  await pages.showing('“Client B” is ready')
+  await press('Back')
+
+  // The bots are on their way, and My Cloud takes its time.
+  studio.wish({ wishes: [{ at: 'PUT /api/cloud-send/kind', after: 600_000 }] })
+  hosted.clouds().change(studio.identity(), { moves: true })
+  await account('refresh')
+  await until('the bots', () => studio.asked().some(({ url }) => url.includes('/api/cloud-send/kind')))
+  await run(`fwb.accounts.addStart('${two}')`)
+  await run(`fwb.accounts.addVerify('${mailedCode()}')`)
+  await press(two)
+  await pages.showing('Change accounts once they have arrived')
 })

@@ -70,7 +70,7 @@ export const line = (place, { switching, onclick }) => {
   const picture = circle(place, { switching })
   return h(
     'button',
-    { class: 'line', onclick, disabled: !place.opens, autofocus: place.active },
+    { class: 'line', onclick, autofocus: place.active },
     h('span', { class: 'place', 'data-color': place.color ?? undefined }, picture.firstChild),
     h(
       'span',

@@ -1,7 +1,8 @@
-import { h } from '../shared/elements.js'
+import { attempt } from '../shared/controls.js'
+import { h, own } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { circle } from './circles.js'
-import { add, menu, places } from './sheets.js'
+import { add, place, places } from './sheets.js'
 
 /** The rail's page: a strip of the person's places, and the sheets that need more room than it has. */
 const { fwb } = globalThis
@@ -51,36 +52,44 @@ function draw() {
   const focused = list.contains(document.activeElement) && document.activeElement.dataset.id
   const group = (place) => place?.group ?? place?.kind
   list.replaceChildren(
-    ...state.places.map((place, at) =>
-      h(
+    ...state.places.map((place, at) => {
+      const showMenu = ({ currentTarget }) => show('menu', { place, at: currentTarget.getBoundingClientRect().top })
+      return h(
         'li',
         { class: at > 0 && group(place) !== group(state.places[at - 1]) && 'apart' },
         circle(place, {
           switching: state.switching,
-          onclick: () => open(place.id),
+          onclick: place.opens ? () => open(place).then((why) => why && show('places', { why })) : showMenu,
           oncontextmenu(event) {
             event.preventDefault()
-            show('menu', { place, at: event.currentTarget.getBoundingClientRect().top })
+            showMenu(event)
           },
         }),
-      ),
-    ),
+      )
+    }),
   )
   plus.hidden = !Object.values(state.add).includes(true)
   if (focused) list.querySelector(`[data-id="${CSS.escape(focused)}"]`)?.focus()
 }
 
-/** The place is marked before the desktop has said a word. */
-function open(id) {
-  const place = state.places.find((one) => one.id === id)
-  if (!place?.opens) return show('menu', { place, at: 0 })
-  if (place.signIn) return show('places', { email: place.email })
-  const opened = fwb.workspaces.open(id)
+/** Why a place of another account stays closed. */
+const NOT_OPENED = {
+  moving: 'Your bots are moving right now. Change accounts once they have arrived.',
+  gone: 'Its account is no longer signed in here.',
+}
+/** The place is marked before the desktop has said a word. Answers why it didn't open. */
+async function open({ id, signIn, email }) {
+  if (signIn) return show('places', { email })
+  const opened = attempt(fwb.workspaces.open(id))
   state = { ...state, switching: { id } }
   draw()
   // An open sheet stays to say that the place is opening: this page may leave together with it.
   const shown = sheet
-  opened.catch(read).finally(() => shown?.close())
+  const { value, trouble } = await opened
+  const why = trouble ?? NOT_OPENED[value?.outcome]
+  if (!why && value?.outcome !== 'sign-in') return shown?.close()
+  await read()
+  return why ?? show('places', { email: value.email })
 }
 
 /** Whether the strip stays beside the page. Otherwise this page comes for its sheets alone. */
@@ -92,36 +101,41 @@ const side = {
     return isKept
   },
 }
-const sheets = { add, menu, places }
+const sheets = { add, menu: place, place, places }
+const TITLES = { add: () => 'Add a place', places: () => 'Your places', place: ({ place }) => own(place.name) }
 /** The one that is open. */
 let sheet
 
+/** `from` is the sheet to which this one leads back. */
 async function show(kind, given = {}) {
-  sheet?.close()
+  const { from } = given
   const close = () => dialog.close()
-  const title = { add: 'Add a place', places: 'Your places' }[kind]
+  // The places may have changed by what was done here.
+  const back = () => (from ? read().then(() => show(from)) : close())
+  const title = TITLES[kind]?.(given)
   const dialog = h('dialog', {
     class: kind === 'menu' ? 'menu' : 'sheet',
     closedby: 'any',
-    'aria-label': title,
+    'aria-label': title?.textContent ?? title,
     onclose() {
       dialog.remove()
+      if (kind === 'add') fwb.cloudAdd.sheet(false)
       if (sheet !== dialog) return
       sheet = undefined
-      if (kind === 'add') fwb.cloudAdd.sheet(false)
       fwb.rail.expand(false)
       fwb.accounts.sheetClosed()
     },
   })
   sheet = dialog
-  const content = await sheets[kind]({ ...given, state, open, close, side, show })
+  const content = await sheets[kind]({ ...given, state, open, close, back, side, show })
   if (sheet !== dialog) return
+  const end = h('button', { class: 'quiet', onclick: back }, from ? 'Back' : 'Close')
   dialog.append(
-    ...[title && h('header', {}, h('h2', {}, title), h('button', { class: 'quiet', onclick: close }, 'Close')), content]
-      .flat()
-      .filter(Boolean),
+    title ? h('header', {}, h('h2', {}, title), end) : h('h2', {}, own(given.place.name)),
+    ...[content].flat().filter(Boolean),
   )
   if (given.at) dialog.style.setProperty('--at', `${Math.min(given.at, innerHeight - 260)}px`)
+  document.querySelector('dialog')?.close()
   document.body.append(dialog)
   dialog.showModal()
   // The place on screen has the keyboard, which scrolls there while there is next to no room.

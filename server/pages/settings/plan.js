@@ -1,5 +1,5 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
-import { newCloud, newOrganization, inWords as paid, planName, toChoose } from '../shared/new-cloud.js'
+import { comingCloud, furtherCloud, newOrganization, inWords as paid, planName, toChoose } from '../shared/new-cloud.js'
 import { go } from '../shared/route.js'
 
 const source = 'app_settings'
@@ -117,7 +117,6 @@ export default async ({ fwb }) => {
     })
   const isBuying = ({ checkout, purchase }) => Boolean(checkout || purchase)
   const isNew = (now) => now.status === 'none' && (!now.hasClouds || isBuying(now))
-  const add = await fwb.cloudAdd?.state().catch(() => undefined)
 
   return [
     group(
@@ -134,8 +133,8 @@ export default async ({ fwb }) => {
         ],
       ),
     ),
-    // Whoever has none begins with a plan.
-    ...(add?.hasCloud ? newCloud(fwb.cloudAdd, add, source) : []),
-    add?.organizations?.canAdd && newOrganization(fwb.cloudAdd),
+    ...(cloudAccount
+      ? [comingCloud(fwb), furtherCloud(fwb, { title: 'Another Cloud', source }), newOrganization(fwb)]
+      : []),
   ]
 }

@@ -1,10 +1,9 @@
-import { action, entry, fact, group } from './controls.js'
+import { action, entry, fact, group, live } from './controls.js'
 import { chosen, color } from './swatches.js'
 
 const STATUS = {
   checkout: 'Waits for its payment in your browser',
   setting_up: 'Being set up',
-  ready: 'Ready',
   problem: 'Something is wrong. Your plan says what.',
 }
 const BLOCKED = {
@@ -12,67 +11,110 @@ const BLOCKED = {
   checkout_open: 'Another one still waits for its payment.',
   rate: 'You bought several just now. Try again later.',
   signups_closed: 'No further Cloud is sold now.',
+  conflict: 'Your account pays for a plan already.',
+  'rate-limited': 'That was too often. Wait a few minutes.',
 }
+const TRY_LATER = 'That didn’t work. Please try again later.'
 
 /** What came of a checkout. */
 export function inWords({ outcome, blocked }) {
   if (outcome === 'opened') return 'Your browser goes on with it.'
   if (outcome === 'signing-in') return 'Your browser asks you to sign in first.'
-  throw new Error(BLOCKED[blocked] ?? 'That didn’t work. Please try again later.')
+  throw new Error(BLOCKED[blocked ?? outcome] ?? TRY_LATER)
 }
 
 /** The service has it in small letters. */
 export const planName = (tier) => `${tier[0].toUpperCase()}${tier.slice(1)}`
+/** Of cents. Whole dollars stand without any. */
+export const price = (cents) => `$${cents % 100 ? (cents / 100).toFixed(2) : cents / 100}`
 
-/** Plans to choose from, by name and price. */
+export const PLAN = 'Plan, by the month'
+/** Plans to choose from, by name and monthly price. */
 export const toChoose = (plans) =>
-  Object.fromEntries(plans.map(({ tier, amount }) => [tier, `${planName(tier)}, $${amount / 100} a month`]))
+  Object.fromEntries(plans.map(({ tier, amount }) => [tier, `${planName(tier)}, ${price(amount)}`]))
 
-/** Buying a further Cloud, and the one that is on its way. Nothing for somebody who isn't signed in. */
-export function newCloud(cloudAdd, { signedIn, canAdd, blocked, count, offer, adding }, source) {
-  if (!signedIn) return []
-  const percent = adding?.progress === undefined ? '' : `, ${Math.round(adding.progress * 100)} %`
-  return [
-    adding &&
-      group(
-        adding.name,
-        undefined,
-        adding.status === 'ready'
-          ? action(STATUS.ready, 'Open', () => cloudAdd.open())
-          : fact('Your new Cloud', `${STATUS[adding.status]}${percent}`),
-        adding.link && action('Pay for it', 'Reopen checkout', () => cloudAdd.reopen()),
-        adding.link &&
-          action('Or in another browser', 'Copy link', () =>
-            cloudAdd.copyLink().then((done) => done !== false && 'Copied.'),
-          ),
-      ),
-    group(
-      'Another Cloud',
-      canAdd ? 'You pay for it in your browser.' : undefined,
-      canAdd
-        ? entry(
-            '',
-            'Continue to checkout',
-            (to) => cloudAdd.start(to.tier, to.name, chosen(to.color), source).then(inWords),
-            {
-              tier: { label: 'Plan', options: toChoose(offer?.plans ?? []) },
-              name: { label: 'Name', value: `Cloud ${count + 1}` },
-              color: color(),
-            },
-          )
-        : action(BLOCKED[blocked] ?? BLOCKED.signups_closed, 'Tell me once I can', () =>
-            cloudAdd.interest().then(() => 'You will hear of it.'),
-          ),
-    ),
-  ]
+/** Buying a further Cloud, as it stands now. The places change with it. */
+const buying = ({ cloudAdd, workspaces }) => ({
+  state: cloudAdd.state,
+  onState: (hear) => workspaces.onChanged(async () => hear(await cloudAdd.state())),
+})
+
+/** The further Cloud that the person has bought, until they open it. */
+export const comingCloud = (fwb, { opened = () => {} } = {}) =>
+  live(
+    buying(fwb),
+    ({ adding }) => (adding && !adding.done ? adding : undefined),
+    (adding) => (adding ? [coming(fwb.cloudAdd, adding, opened)] : []),
+  )
+
+function coming(cloudAdd, { name, status, progress, link }, opened) {
+  const percent = progress ? `, ${Math.round(progress * 100)} %` : ''
+  const isPayable = link && status === 'checkout'
+  return group(
+    undefined,
+    undefined,
+    status === 'ready'
+      ? action(`“${name}” is ready`, 'Open', () => cloudAdd.open().then(opened))
+      : fact(name, `${STATUS[status]}${percent}`),
+    isPayable && action('Pay for it', 'Reopen checkout', () => cloudAdd.reopen()),
+    isPayable && action('Or in another browser', 'Copy link', () => cloudAdd.copyLink().then(copied)),
+  )
+}
+export const copied = (done) => done !== false && 'Copied.'
+
+/** Buying another Cloud. `first` is for whoever has none: they begin with a plan. */
+export const furtherCloud = (fwb, { title, source, first = () => [] } = {}) =>
+  live(
+    buying(fwb),
+    ({ hasCloud, canAdd, blocked, offer, count }) => ({ hasCloud, canAdd, blocked, plans: offer?.plans ?? [], count }),
+    ({ hasCloud, ...sale }) => (hasCloud ? [group(title, undefined, forSale(fwb.cloudAdd, sale, source))] : first()),
+  )
+
+function forSale(cloudAdd, { canAdd, blocked, plans, count }, source) {
+  if (blocked === 'checkout_open') return fact(BLOCKED.checkout_open)
+  if (!canAdd)
+    return action(BLOCKED[blocked] ?? BLOCKED.signups_closed, 'Tell me once I can', () =>
+      cloudAdd.interest().then(() => 'You will hear of it.'),
+    )
+  return entry(
+    '',
+    'Continue to checkout',
+    (to) => cloudAdd.start(to.tier, to.name, chosen(to.color), source).then(inWords),
+    {
+      tier: { label: PLAN, options: toChoose(plans) },
+      name: { label: 'Name', value: `Cloud ${count + 1}` },
+      color: color(),
+    },
+    { about: 'You pay for it in your browser.' },
+  )
 }
 
-export const newOrganization = (cloudAdd) =>
-  group(
-    'A new organization',
-    'Your Team plan pays for it.',
-    entry('', 'Create organization', (to) => cloudAdd.organization(to.name, chosen(to.color)), {
-      name: 'Name',
-      color: color(),
-    }),
+const NOT_MADE = {
+  taken: 'Another organization has this name.',
+  no_team_plan: 'Only a Team plan pays for it.',
+  limit: 'Your plan pays for no further one.',
+  rate: 'You made several just now. Try again later.',
+  off: 'No organizations are made now.',
+}
+/** An organization that the person's Team plan pays for. */
+export const newOrganization = (fwb) =>
+  live(
+    buying(fwb),
+    ({ organizations }) => organizations && { canAdd: organizations.canAdd, blocked: organizations.blocked },
+    (sale) => (sale ? [group('A new organization', undefined, forTeams(fwb.cloudAdd, sale))] : []),
   )
+
+const forTeams = (cloudAdd, { canAdd, blocked }) =>
+  canAdd
+    ? entry(
+        '',
+        'Create organization',
+        async (to) => {
+          const { outcome, blocked } = await cloudAdd.organization(to.name, chosen(to.color))
+          if (outcome !== 'added') throw new Error(NOT_MADE[blocked ?? outcome] ?? TRY_LATER)
+          return 'It is set up, and stands among your places.'
+        },
+        { name: 'Name', color: color() },
+        { about: 'Your Team plan pays for it.' },
+      )
+    : fact(NOT_MADE[blocked] ?? NOT_MADE.off)

@@ -8,8 +8,13 @@ export const asked = { name: 'Name', color: color() }
 export const makeWorkspace = ({ workspaces }, { name, color }) =>
   workspaces.local.create(name, chosen(color)).then(saved)
 
+const NOT_SAVED = {
+  name: 'A name has letters or digits.',
+  taken: 'Another workspace has this name.',
+  refused: 'That can’t be changed now.',
+}
 /** What came of a change, where it isn't plain to see. */
 export function saved({ outcome }) {
   if (['saved', 'removed', 'gone', 'made'].includes(outcome)) return ''
-  throw new Error(outcome === 'name' ? 'A name has letters or digits.' : 'That didn’t work. Please try again later.')
+  throw new Error(NOT_SAVED[outcome] ?? 'That didn’t work. Please try again later.')
 }

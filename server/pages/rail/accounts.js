@@ -1,0 +1,79 @@
+import { action, group } from '../shared/controls.js'
+import { h, hears, own } from '../shared/elements.js'
+import { byMail, inBrowser, NOT_BY_BROWSER, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
+
+const { fwb } = globalThis
+const NOT_SIGNED_OUT = {
+  moving: 'Your bots are moving right now. Sign out once they have arrived.',
+  failed: 'That didn’t work. Please try again, with your system’s keyring unlocked: the sign-in is kept there.',
+}
+
+/** What few people need stands folded below the rest. */
+export const folded = (title, open, ...content) =>
+  h('details', { name: 'more', open }, h('summary', {}, title), ...content)
+
+const signIn = (title, about, email) =>
+  folded(
+    title,
+    email !== undefined,
+    group(
+      undefined,
+      about,
+      inBrowser(async () => {
+        const { outcome, code } = await fwb.accounts.addBrowser()
+        if (outcome !== 'browser') throw new Error(NOT_BY_BROWSER)
+        return `Your browser asks whether this is you. The page there shows ${code}.`
+      }),
+      byMail({ start: fwb.accounts.addStart, verify: fwb.accounts.addVerify, email }),
+    ),
+  )
+
+const signedIn = ({ id, email, about }) =>
+  action(
+    own(email),
+    'Sign out',
+    async () => {
+      const { outcome } = await fwb.accounts.signOut(id)
+      if (outcome in NOT_SIGNED_OUT) throw new Error(NOT_SIGNED_OUT[outcome])
+    },
+    { about },
+  )
+
+/** The accounts that wait, which only their places name. */
+function waitingAmong(places) {
+  const accounts = new Map()
+  for (const { group: id, email, signIn } of places)
+    if (email && id !== 'active') accounts.set(id, { id, email, about: signIn ? 'Its sign-in has ended' : 'Signed in' })
+  return [...accounts.values()]
+}
+
+/** Who is signed in here, drawn again when that changes, and signing in to one more. */
+export function accounts(email) {
+  const now = h('div')
+  const more = h('div')
+  let added
+  let wasSignedIn
+  const draw = async () => {
+    const [{ active }, ended, { places }] = await Promise.all([
+      fwb.accounts.list(),
+      fwb.accounts.addResult(),
+      fwb.workspaces.places(),
+    ])
+    added = ended ?? added
+    const others = waitingAmong(places)
+    const about = active?.signIn ? 'Its sign-in has ended' : others.length > 0 ? 'In use' : 'Signed in'
+    const all = [...(active ? [{ ...active, about }] : []), ...others]
+    now.replaceChildren(
+      ...(added ? [h('p', { role: 'status' }, SIGNED_IN[added.outcome] ?? REFUSED[added.outcome])] : []),
+      ...(all.length > 0 ? [group(undefined, undefined, ...all.map(signedIn))] : []),
+    )
+    // What somebody is filling in stays.
+    if (wasSignedIn === Boolean(active) && !ended) return
+    wasSignedIn = Boolean(active)
+    const title = email ? `Sign in again as ${email}` : active ? 'Another account' : 'Sign in to Zelk Cloud'
+    more.replaceChildren(signIn(title, active && !email ? 'The one in use stays signed in.' : undefined, email))
+  }
+  hears(now, fwb.accounts.onChanged, draw)
+  draw()
+  return [now, more]
+}
