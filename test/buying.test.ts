@@ -59,3 +59,54 @@ test('the person signs in by a mailed code, buys a plan in their browser, and op
   assert.match(first ?? '', /\/cloud\/desktop\?code=/)
   assert.equal(again, first)
 })
+
+test('a trial’s end is told once a day below the bots, and the plan shows what is left, on My Cloud’s page too', async (t) => {
+  const { world, hosted, start } = await startWorld(t)
+  await world.cloud({ name: 'Studio', of: ['ana@example.com'] })
+  const { page, pages, account, signIn, becomes } = await start()
+  await signIn('ana@example.com')
+  await becomes('connected')
+
+  const { deviceId, machine, ...who } = Object(await account('state'))
+  const endsAt = Date.now() + 86_400_000
+  const cloud = {
+    ...{ state: 'ready', origin: machine.origin },
+    trial: { state: 'ending', tier: 'max', endsAt, keep: 'portal' },
+    credit: { state: 'active', grantedUsd: 5, remainingUsd: 3.2 },
+    usage: { tier: 'max', resetsAt: endsAt, meters: [{ kind: 'storage', used: 90, max: 100 }] },
+    room: { id: 'full', cause: { kind: 'disk', usedGb: 90, capGb: 100 }, tip: true },
+  }
+  const entitlement = { ...who.entitlement, plan: 'pro', tier: 'max', status: 'active', expiresAt: endsAt }
+  async function answers(more: object) {
+    const body = {
+      ...who,
+      entitlement,
+      cloudContractVersion: 1,
+      device: { id: deviceId },
+      cloud: { ...cloud, ...more },
+    }
+    hosted.wish({ wishes: [{ at: 'GET /api/cloud/desktop/session', answer: { status: 200, body } }] })
+    await account('refresh')
+  }
+  await answers({})
+  const reload = async () => {
+    await page.run('location.reload()').catch(() => {})
+    return pages.showing('Your team is at home')
+  }
+  await reload()
+  const { run } = await pages.showing('You try Max for free until')
+  const close = `[...document.querySelectorAll('button')].find((one) => one.innerText === 'Close').click()`
+  await run(close)
+  await until('the card’s end', async () => !String(await run('document.body.innerText')).includes('You try Max'))
+  await reload()
+  assert.equal(Object(await page.run('fwb.cloudPlan.state()')).notice, undefined)
+
+  page.run('fwb.cloudAccount.connectHome()').catch(() => {})
+  const there = await pages.showing('Signed in as its owner')
+  await there.run(`history.pushState(null, '', '/settings/plan'); dispatchEvent(new Event('popstate'))`)
+  for (const words of ['Your Cloud is nearly full', '$3.20 of $5 left', '90 of 100 GB']) await pages.showing(words)
+  // Nobody tells that page of a change.
+  hosted.wish({})
+  await there.run(close)
+  await pages.showing('You pay nothing')
+})

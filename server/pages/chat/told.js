@@ -6,13 +6,14 @@ import { h, own } from '../shared/elements.js'
  */
 export function whatIsTold({ atHome, damagedFile }, news) {
   const { fwb = {} } = globalThis
-  const { cloudSendPage, placeMove, twoPlaces, updater, updatesConsent, workspaces } = fwb
+  const { cloudPlan, cloudSendPage, placeMove, twoPlaces, updater, updatesConsent, workspaces } = fwb
   const lines = [
     damagedFile && damaged(damagedFile),
     cloudSendPage && import('./move-line.js').then(({ moveLine }) => moveLine(fwb)),
     cloudSendPage && import('./some-move-line.js').then(({ someMoveLine }) => someMoveLine(fwb)),
     placeMove && import('./some-move-line.js').then(({ placeMoveLine }) => placeMoveLine(fwb)),
     workspaces && import('./place-line.js').then(({ placeLine }) => placeLine(fwb)),
+    cloudPlan && import('./trial-line.js').then(({ trialLine }) => trialLine(fwb)),
     news,
     updater && import('./update-line.js').then(({ updateLine }) => updateLine(fwb)),
     atHome && twoPlaces && import('./together-line.js').then(({ togetherLine }) => togetherLine(fwb)),

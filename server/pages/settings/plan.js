@@ -1,11 +1,22 @@
-import { action, entry, fact, group, live } from '../shared/controls.js'
-import { comingCloud, furtherCloud, newOrganization, inWords as paid, planName, toChoose } from '../shared/new-cloud.js'
+import { action, entry, fact, group, live, looked } from '../shared/controls.js'
+import { hears } from '../shared/elements.js'
+import {
+  comingCloud,
+  copied,
+  furtherCloud,
+  newOrganization,
+  PLAN,
+  inWords as paid,
+  toChoose,
+} from '../shared/new-cloud.js'
+import { day, planName, price, trialInWords } from '../shared/plan-words.js'
 import { go } from '../shared/route.js'
+import { grown, largerPlan, room } from './larger-plan.js'
+import { use } from './plan-use.js'
 
 const source = 'app_settings'
 const colors = { blue: 'Blue', teal: 'Teal', purple: 'Purple', orange: 'Orange', red: 'Red', yellow: 'Yellow' }
 const reasons = { '': 'No answer', price: 'Price', feature: 'Something is missing', broken: 'It doesn’t work' }
-const day = (at) => new Date(at).toLocaleDateString([], { dateStyle: 'long' })
 
 const WORDS = {
   none: 'You pay for no plan.',
@@ -19,10 +30,13 @@ const PAID = {
   confirming: 'Your payment has arrived. Your plan begins in a moment.',
   held: 'Your payment has arrived. The service looks into it before your plan begins.',
 }
-function inWords({ status, tier, renewal, checkout, purchase, account, hasClouds }) {
+function inWords({ status, tier, renewal, trial, checkout, purchase, account, hasClouds }) {
   if (status === 'none' && purchase) return PAID[purchase.state]
   if (status === 'none' && checkout)
-    return `Pay for ${planName(checkout.plan)} in your browser. Once you have, it shows here.`
+    return checkout.signIn && account !== 'connected'
+      ? `Sign in in your browser. It goes on to the payment for ${planName(checkout.plan)} then.`
+      : `Pay for ${planName(checkout.plan)} in your browser. Once you have, it shows here.`
+  if (trial) return trialInWords(trial)
   if (status === 'none' && hasClouds) return 'You pay nothing for your Clouds.'
   if (status !== 'paid') return (status === 'none' && WORDS[account]) || WORDS[status]
   const plan = tier ? planName(tier) : 'this plan'
@@ -31,110 +45,140 @@ function inWords({ status, tier, renewal, checkout, purchase, account, hasClouds
   return `You pay for ${plan}.${renewsAt ? ` It is renewed on ${day(renewsAt)}.` : ''}`
 }
 
+/** A Cloud that runs. One that is stopped needs a plan again. */
+const runs = ({ status }) => !['stopped', 'payment_problem', 'ended'].includes(status)
+
 /** What the person pays for, and how they change that. */
-export default async ({ fwb }) => {
+export default ({ fwb }) => {
   const { cloudAccount, cloudPlan } = fwb
-  const offer = await cloudAccount?.offer().catch(() => undefined)
-  const choice = (plans, value) => ({ plan: { label: 'Plan', options: toChoose(plans), value } })
+  let offer
+  /** What the person calls the Cloud that they are buying. */
+  let look
+  /** The plan that they have changed to here. */
+  let newTier
   async function read() {
-    const { status, tier, renewal, usage } = await cloudPlan.state()
-    const { status: account, clouds, checkout, purchase } = (await cloudAccount?.state()) ?? {}
+    look = await cloudAccount?.look()
+    const { status, tier, renewal, usage, trial, credit, room } = await cloudPlan.state()
+    const { status: account, clouds, machine, checkout, purchase } = (await cloudAccount?.state()) ?? {}
     return {
-      ...{ status, tier, renewal, usage, account, hasClouds: !cloudAccount || clouds?.length > 0 },
-      ...{ purchase, checkout: checkout?.done ? undefined : checkout },
+      ...{ status, tier, renewal, usage, trial, credit, room, account, purchase, offer, newTier },
+      ...{ hasClouds: !cloudAccount || clouds?.some(runs), isMade: machine?.status === 'provisioning' },
+      checkout: checkout?.done ? undefined : checkout,
     }
   }
-  const plan = {
-    state: read,
-    onState: (hear) => cloudAccount?.onState(async () => hear(await read())) ?? (() => {}),
+  // No other page than this computer's own is told of changes.
+  const plan = looked(read, () => now)
+  const readAgain = async () => plan.tell(await read())
+  const changed = (tier) => {
+    newTier = tier
+    readAgain()
   }
-  let priced
+  /** What came of cancelling, or of keeping the plan. Where it worked, the first row says so. */
+  async function renewed({ outcome }) {
+    if (outcome === 'failed') throw new Error('That didn’t work. Please try again later.')
+    if (outcome === 'browser') return 'Your browser goes on with it.'
+    await readAgain()
+    return ''
+  }
 
-  const buying = ({ checkout, purchase }) => [
-    ...(checkout && !purchase
-      ? [
-          action('Your payment in the browser', 'Open it again', () =>
-            cloudAccount.reopenCheckout(checkout.plan, source),
-          ),
-          action('Or in another browser', 'Copy link', () =>
-            cloudAccount.copyCheckoutLink().then((done) => done !== false && 'Copied.'),
-          ),
-        ]
-      : []),
-    (checkout || purchase) &&
-      entry(
-        'Name your Cloud',
-        'Save',
-        ({ name, color }) => cloudAccount.setLook(name, color).then((came) => came ?? 'Saved.'),
-        {
-          name: 'Name',
-          color: { label: 'Color', options: colors },
-        },
+  /** The way to a payment that the person has begun. */
+  function paying({ status, checkout, purchase, account }) {
+    if (!checkout || purchase || status === 'paid') return []
+    if (checkout.signIn && account !== 'connected')
+      return [
+        action('No page there?', 'Open it again', () => cloudAccount.reopen()),
+        action('Not now', 'Cancel', () => cloudAccount.cancel()),
+      ]
+    return [
+      action('Your payment in the browser', 'Open it again', () =>
+        cloudAccount.reopenCheckout(checkout.plan, source).then(paid),
       ),
-    // It has a page of its own, and both could be paid.
-    !purchase &&
-      entry(
-        checkout ? 'Buy another plan instead' : 'A Cloud for your bots',
-        'Buy',
-        (chosen) => cloudAccount.checkout(chosen.plan, source).then(paid),
-        choice(offer.plans, offer.recommended),
-        { about: 'You pay in your browser.' },
-      ),
-  ]
-  const changing = ({ usage, renewal }) => [
-    ...(usage?.upgrades.length
-      ? [
-          entry(
-            'A larger plan',
-            'Show the price',
-            async (chosen) => {
-              priced = chosen.plan
-              const answer = await cloudPlan.upgradePreview(priced, source)
-              const { preview } = answer
-              return preview ? `$${preview.chargeNow / 100} now, then $${preview.price / 100} a month.` : answer
-            },
-            choice(usage.upgrades),
-          ),
-          action('Change to it for that price', 'Change', () => cloudPlan.upgrade(priced, source)),
-        ]
-      : []),
-    renewal?.cancelled
-      ? action('Go on after all', 'Keep my plan', () => cloudPlan.keep())
-      : renewal &&
-        entry(
-          'Cancel',
-          'Cancel my plan',
-          ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }),
-          {
-            answer: { label: 'Why?', options: reasons },
-            expected: 'What did you expect?',
-          },
-        ),
-  ]
+      checkout.link && action('Or in another browser', 'Copy link', () => cloudAccount.copyCheckoutLink().then(copied)),
+    ]
+  }
+  const naming = () =>
+    entry('Name your Cloud', 'Save', ({ name, color }) => cloudAccount.setLook(name, color).then(() => 'Saved.'), {
+      name: { label: 'Name', value: look?.name },
+      color: { label: 'Color', options: colors, value: look?.color },
+    })
+  const buying = ({ checkout, trial, offer }) =>
+    entry(
+      checkout ? 'Buy another plan instead' : trial ? 'Go on with a plan' : 'A Cloud for your bots',
+      'Buy',
+      (chosen) => cloudAccount.checkout(chosen.plan, source).then(paid),
+      { plan: { label: PLAN, options: toChoose(offer.plans), value: offer.recommended } },
+      { about: 'You pay in your browser.' },
+    )
   const signIn = () =>
     action('You aren’t signed in', 'Sign in', () => go('/settings/account'), {
       about: 'Then your plan and your Clouds show here.',
     })
-  const isBuying = ({ checkout, purchase }) => Boolean(checkout || purchase)
-  const isNew = (now) => now.status === 'none' && (!now.hasClouds || isBuying(now))
+  const inBrowser = ({ status, trial, renewal }) =>
+    action('Bills and payment', 'Open in the browser', () => cloudPlan.manage(), {
+      main: status === 'attention' || (trial?.keep === 'portal' && !renewal?.cancelled),
+    })
+  /** A trial can go on as a smaller plan. */
+  const smaller = ({ tier, amount }) =>
+    action(`${planName(tier)} instead, for ${price(amount)} a month`, 'Change in the browser', () => cloudPlan.manage())
+  const cancel = () =>
+    entry(
+      'Cancel',
+      'Cancel my plan',
+      ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }).then(renewed),
+      {
+        answer: { label: 'Why?', options: reasons },
+        expected: 'What did you expect?',
+      },
+    )
 
-  return [
-    group(
-      undefined,
-      undefined,
-      live(
-        plan,
-        (now) => now,
-        (now) => [
-          now.account === 'signed-out' && !isBuying(now) ? signIn() : fact(inWords(now)),
-          ...(now.status === 'paid' ? changing(now) : []),
-          ...(isNew(now) && offer?.plans.length ? buying(now) : []),
-          now.account !== 'signed-out' && action('Bills and payment', 'Open in the browser', () => cloudPlan.manage()),
-        ],
-      ),
+  function rows(now) {
+    const { status, account, checkout, purchase, trial, renewal, hasClouds, isMade, offer } = now
+    const isBuying = Boolean(checkout || purchase)
+    const isSignedOut = ['signed-out', 'connecting'].includes(account)
+    // A payment that has arrived has a page of its own, and both could be paid.
+    const mayBuy = status === 'none' && !purchase && ['signed-out', 'connected'].includes(account)
+    const needsPlan = isBuying || !hasClouds || trial?.keep === 'checkout'
+    const { switchTo, personalAmount } = trial ?? {}
+    const way = switchTo ?? (personalAmount && { tier: 'personal', amount: personalAmount })
+    return [
+      isSignedOut && !isBuying ? signIn() : fact(inWords(now)),
+      renewal?.cancelled && action('Go on after all', 'Keep my plan', () => cloudPlan.keep().then(renewed)),
+      ...paying(now),
+      account === 'connected' && (isBuying || isMade) && naming(),
+      mayBuy && needsPlan && offer?.plans.length > 0 && buying(now),
+      way && smaller(way),
+      !isSignedOut && inBrowser(now),
+    ]
+  }
+
+  const now = group(
+    undefined,
+    undefined,
+    live(plan, ({ usage, credit, room, newTier, ...now }) => now, rows),
+    live(
+      plan,
+      ({ newTier }) => newTier,
+      (tier) => [tier && grown(fwb, tier)],
     ),
-    ...(cloudAccount
-      ? [comingCloud(fwb), furtherCloud(fwb, { title: 'Another Cloud', source }), newOrganization(fwb)]
-      : []),
-  ]
+  )
+  const change = live(
+    plan,
+    ({ usage, renewal }) => ({ plans: usage?.upgrades ?? [], renews: renewal?.cancelled === false }),
+    ({ plans, renews }) => {
+      const rows = [plans.length > 0 && largerPlan(fwb, plans, changed), renews && cancel()].filter(Boolean)
+      return rows.length > 0 ? [group('Change your plan', undefined, ...rows)] : []
+    },
+  )
+  const all = [now, room(fwb, plan, changed), use(plan), change]
+  if (!cloudAccount) return all
+  hears(now, cloudAccount.onState, readAgain)
+  // The service may take its time.
+  cloudAccount.offer().then(
+    (plans) => {
+      offer = plans
+      readAgain()
+    },
+    () => {},
+  )
+  return [...all, comingCloud(fwb), furtherCloud(fwb, { title: 'Another Cloud', source }), newOrganization(fwb)]
 }

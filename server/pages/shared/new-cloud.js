@@ -1,4 +1,5 @@
 import { action, entry, fact, group, live } from './controls.js'
+import { planName, price } from './plan-words.js'
 import { chosen, color } from './swatches.js'
 
 const STATUS = {
@@ -22,11 +23,6 @@ export function inWords({ outcome, blocked }) {
   if (outcome === 'signing-in') return 'Your browser asks you to sign in first.'
   throw new Error(BLOCKED[blocked ?? outcome] ?? TRY_LATER)
 }
-
-/** The service has it in small letters. */
-export const planName = (tier) => `${tier[0].toUpperCase()}${tier.slice(1)}`
-/** Of cents. Whole dollars stand without any. */
-export const price = (cents) => `$${cents % 100 ? (cents / 100).toFixed(2) : cents / 100}`
 
 export const PLAN = 'Plan, by the month'
 /** Plans to choose from, by name and monthly price. */

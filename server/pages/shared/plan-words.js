@@ -1,0 +1,35 @@
+/** The service has it in small letters. */
+export const planName = (tier) => `${tier[0].toUpperCase()}${tier.slice(1)}`
+/** Of cents. Whole dollars stand without any. */
+export const price = (cents) => `$${cents % 100 ? (cents / 100).toFixed(2) : cents / 100}`
+export const day = (at) => new Date(at).toLocaleDateString([], { dateStyle: 'long' })
+
+const OWN = ['starter', 'personal', 'pro', 'max']
+const TRIALS = {
+  active: ({ endsAt, amount }, plan) => [
+    `You try ${plan} for free until ${day(endsAt)}.`,
+    amount > 0 && `Your first payment is due then: ${price(amount)}.`,
+  ],
+  ending: ({ endsAt, deleteAt }, plan) => [
+    `You try ${plan} for free until ${day(endsAt)}, and pay nothing then.`,
+    deleteAt && `What is in your Cloud is deleted on ${day(deleteAt)}.`,
+  ],
+  processing: ({ holdUntil }) => [
+    'Your trial is over, and your first payment is on its way.',
+    holdUntil && `Your Cloud goes on without it until ${day(holdUntil)}.`,
+  ],
+  late: ({ holdUntil, deleteAt }) => [
+    'Your trial is over, and your first payment hasn’t arrived.',
+    holdUntil && `Without it, your Cloud stops on ${day(holdUntil)}.`,
+    deleteAt && `What is in it is deleted on ${day(deleteAt)}.`,
+  ],
+  ended: ({ deleteAt }) => [
+    'Your trial is over, and your Cloud is stopped.',
+    deleteAt && `What is in it is deleted on ${day(deleteAt)}, unless you choose a plan.`,
+  ],
+}
+/** How the person's free trial stands, and what comes of it. */
+export const trialInWords = (trial) =>
+  TRIALS[trial.state](trial, OWN.includes(trial.tier) ? planName(trial.tier) : 'a Cloud')
+    .filter(Boolean)
+    .join(' ')
