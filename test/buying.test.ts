@@ -14,9 +14,20 @@ test('the person signs in by a mailed code, buys a plan in their browser, and op
   await shows('cloud')
 
   await becomes('signed-out')
-  await page.run(`fwb.cloudAccount.signInStart('Ana@Example.com')`)
-  const { code } = JSON.parse(readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8'))
-  await page.run(`fwb.cloudAccount.signInVerify('${code}')`)
+  const send = async (field: string, typed: string, button: string) => {
+    await page.run(`document.querySelector('main [name="${field}"]').value = '${typed}'`)
+    await page.run(
+      `[...document.querySelectorAll('main form button')].find((one) => one.innerText === '${button}').click()`,
+    )
+  }
+  await pages.showing('Your e-mail address')
+  await send('email', 'Ana@Example.com', 'Send a code')
+  await pages.showing('A code is on its way')
+  await page.run(`[...document.querySelectorAll('button')].find((one) => one.innerText === 'Send it again').click()`)
+  await pages.showing('The code is on its way to you')
+  const mails = readFileSync(join(hosted.dataDir, 'mail.log'), 'utf8').trim().split('\n')
+  assert.equal(mails.length, 2)
+  await send('code', JSON.parse(mails[1] ?? '').code, 'Sign in')
   await becomes('connected')
   const bought = await page.run(`fwb.cloudAccount.checkout('pro', 'app_card')`)
   assert.equal((bought as { outcome: string }).outcome, 'opened')

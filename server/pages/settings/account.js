@@ -10,48 +10,56 @@ const REASONS = {
   'signout-local-only':
     'You are signed out here. The service couldn’t be told, so your account may still list this computer.',
   'signout-storage-failed': 'The saved sign-in couldn’t be removed from this computer.',
-  'restore-failed': 'The saved sign-in can’t be read now.',
   'restore-removed': 'The saved sign-in was no longer good.',
   'reset-kept': 'The saved sign-in couldn’t be removed.',
 }
 
-const ofAccount = ({ status, message, account, enrollment, reset }) => ({
-  status: message === 'restoring' ? message : status,
+const ofAccount = ({ status, message, account, enrollment, reset, unsaved }) => ({
+  status: ['restoring', 'restore-failed'].includes(message) ? message : status,
   reason: REASONS[message],
   email: account?.email,
   code: enrollment?.userCode,
-  reset,
+  ...{ reset, unsaved },
 })
+/** The page shows by itself how the account stands then. */
+const quiet = (run) => () => run().then(() => '')
 
 /** The computer's sign-in to the hosted service. */
 export default ({ fwb }) => {
   const { cloudAccount } = fwb
   let mail
   const signOut = ({ email }, about) =>
-    action(email ? own(email) : 'Your account', 'Sign out', () => cloudAccount.signOut(), { about })
+    action(email ? own(email) : 'Your account', 'Sign out', quiet(cloudAccount.signOut), { about })
   const states = {
     restoring: () => [fact('One moment', 'Your sign-in is being read…')],
+    'restore-failed': () => [
+      fact(
+        'Your sign-in can’t be read now',
+        '',
+        'Unlock your system’s keyring, which keeps it. A minute later you are back.',
+      ),
+    ],
     'signed-out'() {
       // Half a code may stand there when the service has something to say.
       mail ??= byMail({ start: cloudAccount.signInStart, verify: cloudAccount.signInVerify })
-      return [inBrowser(() => cloudAccount.begin()), mail]
+      return [inBrowser(quiet(cloudAccount.begin)), mail]
     },
     connecting: ({ code }) => [
       fact('Your browser asks you whether this is you', code, code && 'The page there shows the same code.'),
-      action('No page there?', 'Open it again', () => cloudAccount.reopen()),
-      action('Not now', 'Cancel', () => cloudAccount.cancel()),
+      action('No page there?', 'Open it again', quiet(cloudAccount.reopen)),
+      action('Not now', 'Cancel', quiet(cloudAccount.cancel)),
     ],
     connected: (account) => [
-      signOut(account, 'Signed in'),
+      signOut(account, account.unsaved ? 'Signed in until the app closes: no keyring keeps it' : 'Signed in'),
       action('Your account’s own page', 'Open', () => cloudAccount.openDashboard()),
     ],
     'reauth-required': (account) => [
-      action('Be with your Clouds again', 'Sign in again', () => cloudAccount.signInAgain()),
+      action('Be with your Clouds again', 'Sign in again', quiet(cloudAccount.signInAgain)),
       signOut(account, 'Its sign-in has ended'),
     ],
     unavailable: (account) => [
       fact('The service doesn’t answer', 'The app keeps trying'),
-      action('Try now', 'Try again', () => cloudAccount.refresh()),
+      action('Try now', 'Try again', quiet(cloudAccount.refresh)),
       signOut(account),
     ],
   }
@@ -65,7 +73,7 @@ export default ({ fwb }) => {
           ...states[account.status](account),
           // Below them: what somebody fills in stays where it is.
           account.reason && fact(account.reason),
-          account.reset && action('The saved sign-in', 'Clear it', () => cloudAccount.resetSaved()),
+          account.reset && action('The saved sign-in', 'Clear it', quiet(cloudAccount.resetSaved)),
         ]
       }),
     ),

@@ -3,9 +3,9 @@ import { h, own } from './elements.js'
 
 const TRY_AGAIN =
   'That didn’t work. Check that you are online, and that your system’s keyring is unlocked: the sign-in is kept there.'
+const NO_ANSWER = 'The service doesn’t answer. Check that you are online, and try again.'
 /** Of the way by the browser. The app can't tell which of these it was. */
-export const NOT_BY_BROWSER =
-  'That didn’t work. If no browser opened, sign in by e-mail. Your system’s keyring has to be unlocked.'
+export const NOT_BY_BROWSER = `${TRY_AGAIN} If no browser opened, sign in by e-mail.`
 /** What came of a sign-in, or of one of its steps. */
 export const SIGNED_IN = {
   sent: 'The code is on its way to you.',
@@ -26,10 +26,11 @@ export const REFUSED = {
   'signup-closed': 'No new accounts are made now.',
   'device-limit': 'Your account is signed in on too many computers.',
   blocked: 'Somebody is signed in already, or is just about to be.',
+  saved: 'Your saved sign-in can’t be read now. Unlock your system’s keyring.',
 }
-const inWords = ({ outcome }) => {
+const inWords = ({ outcome, reason }) => {
   if (outcome in SIGNED_IN) return SIGNED_IN[outcome]
-  throw new Error(REFUSED[outcome] ?? TRY_AGAIN)
+  throw new Error(REFUSED[reason] ?? REFUSED[outcome] ?? TRY_AGAIN)
 }
 
 /** The first way to sign in: the person's browser knows them already. */
@@ -39,28 +40,35 @@ export const inBrowser = (begin, about = 'Your browser opens and asks you there.
 /** Signing in by a code that the service mails. The field for it comes once one is on its way, or at once if one `isSent`. */
 export function byMail({ name = 'Or by e-mail', start, verify, email, isSent = false }) {
   const step = h('div', { class: 'live' })
-  const code = (to) => [
+  async function send(to) {
+    const sent = await start(to)
+    // Nothing is saved before the code is right.
+    if (sent.outcome === 'failed') throw new Error(NO_ANSWER)
+    inWords(sent)
+    return sent
+  }
+  const code = (to, { signupOpen } = {}) => [
     entry(
-      'A code is on its way',
+      signupOpen === false ? 'A code is on its way, if you have an account' : 'A code is on its way',
       'Sign in',
       (given) => verify(given.code).then(inWords),
       { code: 'The code from the e-mail' },
-      { about: own(to) },
+      { about: signupOpen === false ? [own(to), '. No new accounts are made now.'] : own(to) },
     ),
-    action('It didn’t come?', 'Send it again', () => start(to).then(inWords)),
+    action('It didn’t come?', 'Send it again', () => send(to).then(inWords)),
     action('That isn’t your address?', 'Change it', () => {
       ask(to)
       step.querySelector('input').select()
     }),
   ]
   function ask(value) {
-    const send = async (to) => {
-      await start(to.email).then(inWords)
-      step.replaceChildren(...code(to.email))
+    const next = async ({ email: to }) => {
+      const sent = await send(to)
+      step.replaceChildren(...code(to, sent))
       step.querySelector('input').focus()
     }
     step.replaceChildren(
-      entry(name, 'Send a code', send, {
+      entry(name, 'Send a code', next, {
         email: { label: 'Your e-mail address', type: 'email', value },
       }),
     )
