@@ -1,23 +1,29 @@
 import type { Picture, Pictures } from '../../../platform/pictures.ts'
 
-/** The colours of places, as menus show them. */
-const PLACE_COLORS: Readonly<Record<string, string>> = {
+/** The colours of bots, as menus show them. Places have six of them. */
+const COLORS: Readonly<Record<string, string>> = {
+  green: '#009957',
   blue: '#377fe6',
-  teal: '#01a492',
-  purple: '#8057c8',
-  orange: '#e78531',
   red: '#d94b52',
+  orange: '#e78531',
+  purple: '#8057c8',
+  cyan: '#0ea5c6',
+  pink: '#d84f8b',
   yellow: '#d8a729',
+  teal: '#01a492',
+  coral: '#e5634e',
+  silver: '#a8adb4',
+  chrome: '#b3bac4',
 }
 /** Twice what a menu shows, so that it is sharp on dense screens. */
 const SIZE = 28
 
-/** Draws a dot in a place's colour, once for each. */
+/** Draws a dot in the colour of a place or a bot, once for each. */
 export function createColorDots(pictures: Pick<Pictures, 'fromPixels'>) {
   const drawn = new Map<string, Picture>()
 
   return (name: string): Picture | undefined => {
-    const color = Object.hasOwn(PLACE_COLORS, name) ? PLACE_COLORS[name] : undefined
+    const color = Object.hasOwn(COLORS, name) ? COLORS[name] : undefined
     if (!color) return undefined
     const dot = drawn.get(name) ?? pictures.fromPixels(dotPixels(color, SIZE), { width: SIZE, height: SIZE })
     drawn.set(name, dot)
