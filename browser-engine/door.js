@@ -29,3 +29,5 @@ process.on('disconnect', () => {
   const line = new WebSocket(`ws://127.0.0.1:${driven.port}${driven.path}`)
   line.onopen = () => line.send(JSON.stringify({ id: 1, method: 'Browser.close' }))
 })
+// It may have done with it before this ran.
+if (!process.connected) process.exit()

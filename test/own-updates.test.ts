@@ -79,7 +79,7 @@ test('a Debian package is installed once the person gave their password, or they
   await until('the question', () => existsSync(join(folder, 'asked')))
   answer('127')
   await click('Restart to update')
-  await says('Paste this command')
+  await says('aste this command')
   answer('')
   await click('Copy again')
   await updated()

@@ -6,7 +6,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
-import { duplexPair } from 'node:stream'
+import { duplexPair, pipeline } from 'node:stream'
 import { type TestContext, test } from 'node:test'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { createBotBrowsers } from './bot-browsers.ts'
@@ -28,7 +28,7 @@ function open(t: TestContext, more: { most?: number } = {}) {
   const clock = createMadeUpClock()
   const browsers = createBotBrowsers({ program, root: profiles, clock, log: assert.fail, ...more })
   t.after(async () => {
-    await browsers.close()
+    await soon(browsers.close())
     rmSync(folder, { recursive: true })
   })
   /** Lets time pass as long as something is under way. */
@@ -161,7 +161,7 @@ test('whoever drives a browser gets past no check, and no other program of this 
   })
   const cloud = createServer(async (client) => {
     const { socket } = await browsers.open('rover', nowhere, 'ana')
-    socket?.pipe(client).pipe(socket)
+    if (socket) pipeline(socket, client, socket, () => {})
   })
   for (const server of [site, cloud]) await once(server.listen(0, '127.0.0.1'), 'listening')
   const portOf = (server: Server) => (server.address() as AddressInfo).port
