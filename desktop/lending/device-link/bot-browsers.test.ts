@@ -14,7 +14,7 @@ import { bundledBrowser } from './browser-program.ts'
 import type { SiteEgress } from './egress.ts'
 
 const MINUTE = 60_000
-const folderOf = (account: string) => hash('sha256', account).slice(0, 32)
+const folderOf = (account: string) => `.${hash('sha256', account).slice(0, 32)}`
 const nowhere: SiteEgress = { open: async () => ({ refused: 'home-network' }) }
 
 function open(t: TestContext, more: { most?: number } = {}) {
@@ -93,6 +93,21 @@ test('bots of one name have the sign-ins of their own account', async (t) => {
   assert.ok(typeof (await drive('zelk', nowhere, 'ben')) === 'object')
   assert.equal(browsers.running().length, 2)
   assert.equal(existsSync(join(root, '..', folderOf('ben'), 'zelk/signed-in')), false)
+})
+
+test('sign-ins of earlier versions, which told no accounts apart, go on where they can only be one’s', async (t) => {
+  const { browsers, root, soon } = open(t)
+  for (const name of ['zelk', 'juno']) {
+    mkdirSync(join(root, '..', name), { recursive: true })
+    writeFileSync(join(root, '..', name, 'signed-in'), '')
+  }
+  for (const [name, isOnly] of [
+    ['zelk', true],
+    ['juno', false],
+  ] as const) {
+    assert.ok((await soon(browsers.open(name, nowhere, 'ana', isOnly))).socket)
+    assert.equal(existsSync(join(root, name, 'signed-in')), isOnly, name)
+  }
 })
 
 test('a browser that can’t be driven is given up, or ends by itself', async (t) => {

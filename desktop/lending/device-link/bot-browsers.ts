@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import { type DrivenBrowser, PORT_FILE, readPortFile } from '../jobs/mcp/own-ports.ts'
@@ -22,6 +22,8 @@ const PROFILE = /^[a-z\d][\w.-]{0,99}$/i
 interface Browser {
   /** Its folder, below that for all. */
   readonly profile: string
+  /** The folder that earlier versions gave all bots of this name, unless it can be another account's. */
+  readonly former: string | undefined
   /** The check of the link that drove it last. */
   egress: SiteEgress
   readonly streams: Set<Duplex>
@@ -56,9 +58,9 @@ export function createBotBrowsers({
 
   const isCurrent = (browser: Browser) => browsers.get(browser.profile) === browser
 
-  function begin(profile: string, egress: SiteEgress): Browser {
+  function begin({ profile, former }: Pick<Browser, 'profile' | 'former'>, egress: SiteEgress): Browser {
     const browser: Browser = {
-      ...{ profile, egress, streams: new Set() },
+      ...{ profile, former, egress, streams: new Set() },
       callOffIdle() {},
       started: Promise.resolve().then(() => start(browser)),
     }
@@ -69,9 +71,12 @@ export function createBotBrowsers({
   }
 
   async function start(browser: Browser): Promise<DrivenBrowser> {
-    const { profile } = browser
+    const { profile, former } = browser
     const folder = join(root, profile)
     await ending.get(profile)
+    await mkdir(dirname(folder), { recursive: true, mode: 0o700 })
+    // Where there is none, or this one has sign-ins of its own by now, they stay as they are.
+    if (former) await rename(join(root, former), folder).catch(() => {})
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await rm(join(folder, PORT_FILE), { force: true })
     if (!isCurrent(browser)) throw new Error('it is no longer wanted')
@@ -144,12 +149,14 @@ export function createBotBrowsers({
      * A stream that drives the browser of this name, which starts when it is first needed. Bots of several accounts can have
      * the same name, and none of them is to have the sign-ins of another's.
      */
-    async open(name: unknown, egress: SiteEgress, account: string): Promise<StreamAnswer> {
+    async open(name: unknown, egress: SiteEgress, account: string, isOnlyAccount = false): Promise<StreamAnswer> {
       if (isClosed) return { refused: 'not-lent' }
       if (typeof name !== 'string' || !PROFILE.test(name)) return { refused: 'reserved' }
-      const profile = join(hash('sha256', account).slice(0, 32), name)
+      // No name begins like this: nobody gets an account's folder by asking for a browser that is called so.
+      const profile = join(`.${hash('sha256', account).slice(0, 32)}`, name)
+      const former = isOnlyAccount ? name : undefined
       if (!browsers.has(profile) && !makeRoom()) return { failed: 'busy' }
-      const browser = browsers.get(profile) ?? begin(profile, egress)
+      const browser = browsers.get(profile) ?? begin({ profile, former }, egress)
       browser.egress = egress
       const driven = await browser.started.catch(() => undefined)
       const way = driven && (await browser.program?.connect(driven))

@@ -127,6 +127,8 @@ export function createGrants({
       const record = records.get(place)
       return record?.id === undefined ? undefined : record
     },
+    /** Whose Clouds this computer is lent to, or was. */
+    accounts: (): ReadonlySet<string> => new Set(lent().flatMap(([, { cloud }]) => cloud?.accountId ?? [])),
     newKey,
     /** Begins a change of what a place may use. Answers whether it is still the newest: only that one counts. */
     begin(place: string): () => boolean {
