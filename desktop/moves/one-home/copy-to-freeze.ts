@@ -16,7 +16,7 @@ export async function copy(move: Move, journal: OneHomeJournal): Promise<boolean
   if (await move.isQueued()) return false
   try {
     await turnTheirLines(move, 'returning')
-    if (!journal.sent) move.journal.change({ sent: true })
+    if (journal.nothingSent) move.journal.change({ nothingSent: undefined })
     refuseWithoutFiles(await needs.send.move({}))
   } catch (error) {
     if (Object(error).code !== 'outdated') return move.failed(error)

@@ -227,7 +227,7 @@ async function mayNotBegin(move: Move, { cloud }: Look) {
   if (!lives) forgetWritten(move)
   journal.begin({
     phase: 'copy',
-    ...(lives && { lives }),
+    ...(lives ? { lives } : { nothingSent: true }),
     cloud: homeAt(cloud, cloud.origin),
     startedAt: clock.now(),
   })

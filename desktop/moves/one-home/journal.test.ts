@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test'
 import { createJournal, waitLeft } from './journal.ts'
 import { createKeepChoice } from './keep-choice.ts'
 import { moveFile } from './move-file.ts'
+import { onlyWaits } from './phases.ts'
 
 const cloud = { origin: 'https://ana.example', account: 'ana' }
 
@@ -65,6 +66,14 @@ test('a file that can’t be read is no empty one, and one that makes no sense i
   const file = moveFile({ path: folder, log() {} })
   assert.throws(() => createJournal({ file }).read(), { code: 'EISDIR' })
   assert.throws(() => createKeepChoice({ file }).on(), { code: 'EISDIR' })
+})
+
+test('single bots go elsewhere while a move waits, unless some may have a copy where it goes', () => {
+  const waits = (about: object) => onlyWaits({ v: 1, phase: 'copy', cloud, ...about }, 1_000)
+  assert.equal(waits({ nothingSent: true, retryAt: 2_000 }), true)
+  assert.equal(waits({ nothingSent: true, paused: true }), true)
+  assert.equal(waits({ nothingSent: true, retryAt: 500 }), false, 'it is at it')
+  assert.equal(waits({ retryAt: 2_000 }), false, 'it was sent, or an earlier version began it')
 })
 
 test('a wait that is longer than any comes from a wrong clock, and is over', () => {

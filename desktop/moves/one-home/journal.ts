@@ -40,8 +40,8 @@ const fields = {
   hourly: yes,
   tries: counted,
   frozenTries: counted,
-  /** Copies of the bots may be there. */
-  sent: yes,
+  /** No bot has a copy there yet. Earlier versions didn't say so. */
+  nothingSent: yes,
   /** Final passes since the freeze. */
   passes: lenient(whole(0, Number.MAX_SAFE_INTEGER)),
 

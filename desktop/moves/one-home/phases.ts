@@ -53,15 +53,15 @@ export const decidesHome = (phase: Phase | undefined) => phase !== undefined && 
 const resting = cleaner(
   v.object({
     phase: v.literal('copy'),
-    sent: v.optional(v.unknown()),
+    nothingSent: v.literal(true),
     paused: v.optional(v.unknown()),
     retryAt: v.optional(v.number()),
   }),
 )
 /** It waits for its first pass to begin: until then no bot has a copy there, and single ones may go elsewhere. */
 export function onlyWaits(journal: unknown, now: number): boolean {
-  const { sent, paused, retryAt = 0 } = resting(journal) ?? {}
-  return !sent && (paused === true || retryAt > now)
+  const { paused, retryAt = 0 } = resting(journal) ?? {}
+  return paused === true || retryAt > now
 }
 const going = cleaner(v.object({ cloud: v.object({ account: v.string() }), paused: v.optional(v.unknown()) }))
 /** An account's bots are on their way: their new home doesn't have all that is theirs yet, or hasn't switched it on. */
