@@ -338,9 +338,9 @@ test('whoever writes to the bots here has their answer within seconds, also whil
   assert.deepEqual([mode(), [...new Set(runs().map(({ at }) => at))]], ['waiting', ['My Cloud']])
 
   Object.assign(facts, { hasCodes: true, online: true })
-  await there.call('POST', '/api/home-lease', { v: 1, holder: 'attic', computer: 'Attic' })
+  await there.call('POST', '/api/home-lease', { v: 1, holder: 'attic', computer: '' })
   await pass(MINUTE)
-  assert.equal(await ask('attic'), false, 'it has the bots')
+  assert.equal(await ask('attic'), false, 'it has the bots, whatever it is called')
   await pass(2 * MINUTE)
   assert.deepEqual([mode(), await ask('later')], ['running', true])
   ranOnce(runs(), clock.now())

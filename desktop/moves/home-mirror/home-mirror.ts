@@ -392,7 +392,7 @@ export function createHomeMirror(needs: HomeMirrorNeeds) {
   function lose(reason: string, computer?: string) {
     if (turn.mode() !== 'running') return
     mirror.note(reason)
-    void turn.wait(computer ? { computer } : { answers: !needs.comingHome() })
+    void (computer === undefined ? turn.wait({ answers: !needs.comingHome() }) : turn.waitFor(computer))
   }
 
   /** Settles in time for the next one, whatever hangs. */

@@ -228,7 +228,7 @@ async function notLeased(mirror: Mirror) {
   if (mirror.over()) return true
   if (answer.said === 'other') {
     note(othersTurn(answer.computer))
-    await turn.wait(answer.computer ? { computer: answer.computer } : {})
+    await turn.waitFor(answer.computer)
     return true
   }
   if (answer.said !== 'held') {

@@ -53,11 +53,13 @@ export function createTurn({
     mode: () => mode,
     taken: () => taken,
 
-    /** Answers whether the server waits by now. One that waited already goes on answering, unless another computer has the bots. */
+    /** Answers whether the server waits by now. One that waited already goes on answering if nothing is said of that. */
     wait(about: Pick<Word, 'computer' | 'answers'> = {}) {
       mode = 'waiting'
       return say({ state: 'waiting', ...about })
     },
+    /** Another computer has the bots. Its name may be empty. */
+    waitFor: (computer: string) => turn.wait({ ...(computer && { computer }), answers: false }),
     /** The lease is here. Answers whether the bots run. */
     async run(routines: Routines): Promise<boolean> {
       if (await say({ state: 'running', routines })) {
@@ -122,7 +124,8 @@ export function createTurn({
     const mine = word
     const done = saying.then(async () => {
       if (word !== mine) return false
-      if (taken === next.state && !next.computer && !routines && (isAnswering || !next.answers)) return true
+      if (taken === next.state && !next.computer && !routines && (next.answers ?? isAnswering) === isAnswering)
+        return true
       taken = undefined
       said += 1
       // Whatever hangs, the next word must get through: it may be that this computer has to wait.
