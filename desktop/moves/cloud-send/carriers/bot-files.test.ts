@@ -180,6 +180,18 @@ test('files wait for room: the disk grows, or nothing goes and the person hears 
   assert.deepEqual(fitOn({ freeBytes: 2 * GIB }, 60 * GIB, disk), { fit: 'never' })
 })
 
+test('an attachment that the Cloud never takes needs no room there', async (t) => {
+  const { here, to, go, pass } = await withBots(t)
+  const { body } = await here.upload('/api/attachments', Buffer.from('a film'), 'image/png')
+  const name = Object(body).path.replace('attachments/', '')
+  await here.call('POST', '/api/bots/b1/messages', { text: 'Look', attachments: [name] })
+  to.wish({ disk: { freeBytes: 0, volumeBytes: 10 * GIB } })
+  assert.equal((await go()).failed.length, 1)
+  const { record } = await pass()
+  record.put('missingAttachments', name, 'too big')
+  assert.deepEqual((await go()).failed, [])
+})
+
 test('a copy beside another file counts as arrived under every name that it may have taken, and under no other', () => {
   const paths = ['b/report.md', 'b/Makefile', 'b/.env', 'b/.env.local']
   const wide = '\u{1F600}'

@@ -139,7 +139,7 @@ async function readPart(source: Pass['source'], { path, size }: BotFile, offset:
 /** How much room the attachments will need that the conversations still have to bring. */
 async function attachmentBytes(pass: Pass): Promise<number> {
   const sizes = await attachmentsHere(pass)
-  const names = [...sizes.keys()]
+  const names = [...sizes.keys()].filter((name) => pass.record.get('missingAttachments', name) !== 'too big')
   let bytes = 0
   for (let at = 0; at < names.length; at += NAMES_AT_ONCE) {
     const body = { names: names.slice(at, at + NAMES_AT_ONCE) }
