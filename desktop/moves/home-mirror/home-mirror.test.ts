@@ -341,6 +341,10 @@ test('whoever writes to the bots here has their answer within seconds, also whil
   await there.call('POST', '/api/home-lease', { v: 1, holder: 'attic', computer: '' })
   await pass(MINUTE)
   assert.equal(await ask('attic'), false, 'it has the bots, whatever it is called')
+  facts.hasCodes = false
+  await pass(30 * SECOND)
+  assert.equal(await ask('silent'), false, 'it still has them')
+  facts.hasCodes = true
   await pass(2 * MINUTE)
   assert.deepEqual([mode(), await ask('later')], ['running', true])
   ranOnce(runs(), clock.now())

@@ -88,7 +88,8 @@ export const dueTimes = (since: { readonly records: () => number; readonly memor
  * writes to them here needn't wait for that. A way home has them stand still.
  */
 export async function answersMeanwhile({ needs, turn, over }: Mirror): Promise<true> {
-  if (turn.taken() === 'waiting' && !over() && !needs.comingHome()) await turn.wait({ answers: true })
+  const mayAnswer = turn.taken() === 'waiting' && !turn.isOthers() && !needs.comingHome()
+  if (mayAnswer && !over()) await turn.wait({ answers: true })
   return true
 }
 

@@ -48,6 +48,8 @@ export function createTurn({
   /** Since it was last sure that My Cloud runs nothing. */
   let trusted = confirmed
   let stopWatching = () => {}
+  /** Since My Cloud said that another computer has the bots. */
+  let othersTurn = () => Number.POSITIVE_INFINITY
 
   const turn = {
     mode: () => mode,
@@ -59,7 +61,12 @@ export function createTurn({
       return say({ state: 'waiting', ...about })
     },
     /** Another computer has the bots. Its name may be empty. */
-    waitFor: (computer: string) => turn.wait({ ...(computer && { computer }), answers: false }),
+    waitFor(computer: string) {
+      othersTurn = startWatch()
+      return turn.wait({ ...(computer && { computer }), answers: false })
+    },
+    /** Another computer may still have the bots, as far as anybody heard. */
+    isOthers: () => othersTurn() < LEASE_LOST_MS,
     /** The lease is here. Answers whether the bots run. */
     async run(routines: Routines): Promise<boolean> {
       if (await say({ state: 'running', routines })) {
