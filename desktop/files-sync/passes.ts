@@ -1,9 +1,11 @@
+import { createTurns } from '../ground/turns.ts'
+
 /** My Cloud's ids of folders; none for all. */
 export type Some = ReadonlySet<string> | undefined
 
 /** One pass at a time, and one that waits: whatever is asked for meanwhile becomes part of that. */
 export function createPasses(run: (only: Some) => Promise<unknown>) {
-  let last: Promise<unknown> = Promise.resolve()
+  const { inTurn } = createTurns()
   let waiting: { only: Some; readonly done: Promise<unknown> } | undefined
 
   return (only?: Iterable<string>): Promise<unknown> => {
@@ -12,10 +14,8 @@ export function createPasses(run: (only: Some) => Promise<unknown>) {
       waiting.only = waiting.only && asked && new Set([...waiting.only, ...asked])
       return waiting.done
     }
-    const next = { only: asked as Some, done: last.then(begin) }
-    waiting = next
-    last = next.done.catch(() => {})
-    return next.done
+    waiting = { only: asked, done: inTurn(begin) }
+    return waiting.done
   }
 
   function begin() {

@@ -1,6 +1,7 @@
 import { type Clock, realClock, wait } from '../ground/clock.ts'
 import type { Log } from '../ground/log.ts'
-import { reasonOf } from '../ground/steps.ts'
+import { reasonOf, succeeds } from '../ground/steps.ts'
+import { createTurns } from '../ground/turns.ts'
 import type { Companion, StartCompanion } from './companion/companion.ts'
 import type { PairedDevices } from './companion/paired-devices.ts'
 import { anyRouteOn, directRoutes, isRoute, type Route, type RouteChange } from './companion/settings.ts'
@@ -66,7 +67,7 @@ export function createPhoneLink(needs: Needs) {
   let trouble: string | undefined
   let usedAt = Number.NEGATIVE_INFINITY
   let waitsForServer = false
-  let routesTold: Promise<unknown> = Promise.resolve()
+  const routesTold = createTurns()
   let isClosed = false
   /** Settles once no earlier companion is left and nobody changes its list of devices, which the next one reads. */
   let atRest: Promise<unknown> = Promise.resolve()
@@ -158,7 +159,7 @@ export function createPhoneLink(needs: Needs) {
 
   function runOf({ pid, socketPath, gone, post, control }: Companion): Run {
     let told: string | undefined
-    let line: Promise<unknown> = Promise.resolve()
+    const { inTurn } = createTurns()
     async function tell(address: string | undefined) {
       if (gone.aborted || running?.run !== run || told === address) return
       await control('PUT /hosted-endpoint', { url: address ?? null })
@@ -166,11 +167,7 @@ export function createPhoneLink(needs: Needs) {
     }
     const run: Run = {
       ...{ pid, socketPath, gone, post },
-      advertise(address) {
-        const telling = line.then(() => tell(address))
-        line = telling.catch(() => {})
-        return telling
-      },
+      advertise: (address) => inTurn(() => tell(address)),
     }
     return run
   }
@@ -207,8 +204,7 @@ export function createPhoneLink(needs: Needs) {
     for (const route of routes) settings.turn(route, on, change)
     if (!routes.some((route) => route === 'wifi' || route === 'tailscale')) return
     // One after another, or the last click might not be the last that it hears of.
-    routesTold = routesTold.then(tellRoutes).catch(() => {})
-    await routesTold
+    await succeeds(routesTold.inTurn(tellRoutes))
   }
   async function tellRoutes() {
     const saved = settings.read()

@@ -11,6 +11,7 @@ import { isWithin } from '../ground/clock.ts'
 import type { Fetch } from '../ground/requests.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
+import { createTurns } from '../ground/turns.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
 import type { Everywhere } from './everywhere.ts'
 
@@ -47,7 +48,7 @@ export function openFilesSync({
   /** Whose folder it is. */
   let owner = folders.rootOwner() ?? undefined
   let origin: string | undefined
-  let turn: Promise<unknown> = Promise.resolve()
+  const turns = createTurns()
   let lent: string | undefined
 
   const myCloud = () => (owner !== undefined && owner === signedIn() ? account.myCloud() : undefined)
@@ -137,7 +138,7 @@ export function openFilesSync({
   const { answers, forgetPicked } = createFilesChannels({
     desk,
     async files() {
-      await turn
+      await turns.idle()
       return current()
     },
     lending,
@@ -148,7 +149,7 @@ export function openFilesSync({
 
   /** One after the other: what closes may still be at work in its folder. */
   function inTurn(work: () => unknown) {
-    turn = turn.then(work).catch((error) => log(`files: ${reasonOf(error)}`))
+    turns.inTurn(work).catch((error) => log(`files: ${reasonOf(error)}`))
   }
   function accountChanged() {
     const id = signedIn()

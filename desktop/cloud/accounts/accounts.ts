@@ -1,5 +1,6 @@
 import { realClock, wait } from '../../ground/clock.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import { unreadableRecord } from '../../this-computer/credentials/encrypted-record.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { SavedSignInStore } from '../cloud-account/session-reads.ts'
@@ -68,18 +69,11 @@ export function createAccounts(needs: Needs) {
     },
     log,
   })
-  let last: Promise<unknown> = Promise.resolve()
+  const { inTurn, idle } = createTurns()
   /** The account in use is on its way off this computer, and nobody follows. */
   let isLeaving = false
   /** While accounts change places, the client says nothing for seconds: whose places are listed, and whose come next. */
   let changing: { listed: AccountRow | undefined; readonly next: AccountRow | undefined } | undefined
-
-  /** One change after another, whatever became of those before. */
-  function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-    const turn = last.then(work)
-    last = turn.catch(() => {})
-    return turn
-  }
 
   const inUse = () => accountInUse(client().state())?.id
   const listed = () => (changing ? changing.listed : accountInUse(client().state()))
@@ -229,18 +223,18 @@ export function createAccounts(needs: Needs) {
     /** After each state of the client. */
     follow,
     /** Settles once no change is under way. */
-    idle: () => last,
+    idle,
     /** As the app ends. Whoever signed out just before is signed out, even if their Cloud couldn't be told in that time. */
     async end() {
-      await Promise.race([last, wait(realClock, GOODBYE_MS)])
-      if (!isLeaving) return last
+      await Promise.race([idle(), wait(realClock, GOODBYE_MS)])
+      if (!isLeaving) return idle()
       void client().signOut()
       await client().removal()
     },
     /** Settles once no account makes way for another. Answers whether one did. */
     async handedOver(): Promise<boolean> {
       const isUnderWay = changing !== undefined
-      if (isUnderWay) await last
+      if (isUnderWay) await idle()
       return isUnderWay
     },
     /** Puts a waiting account in use, with its own saved sign-in. */

@@ -1,6 +1,7 @@
 import type { Child } from '../../../platform/children.ts'
 import { type Clock, isWithin, realClock } from '../../ground/clock.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import type { SecureCredentialStore } from '../../this-computer/credentials/secure-credential-store.ts'
 import type { EnvironmentShare } from '../../this-computer/server-child/environment.ts'
 import type { CloudAccountState } from '../clouds/account-state.ts'
@@ -24,7 +25,7 @@ const AGAIN_MS = 3_600_000
 export function createConnectedApps({ packaged, isRemoteClient, store, server, clock = realClock, ...needs }: Needs) {
   const { env, read, log } = needs
   const broker = brokerAddress({ packaged, env })
-  let last: Promise<unknown> = Promise.resolve()
+  const { inTurn } = createTurns()
   let accountId: string | undefined
   let lookedAt = Number.NEGATIVE_INFINITY
 
@@ -58,7 +59,7 @@ export function createConnectedApps({ packaged, isRemoteClient, store, server, c
   function checkIn() {
     if (!packaged || isRemoteClient() || !broker) return
     lookedAt = clock.now()
-    last = last.then(checkInNow).catch((error) => log(`connected-apps registration failed: ${reasonOf(error)}`))
+    inTurn(checkInNow).catch((error) => log(`connected-apps registration failed: ${reasonOf(error)}`))
   }
 
   return {

@@ -5,6 +5,7 @@ import type { OwnLauncher } from '../../../platform/windows.ts'
 import { validAppId } from '../../app/links/app-links.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf, succeeds } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import { pngSize } from './icons.ts'
 import {
   entriesOf,
@@ -78,15 +79,7 @@ export function createAppInstaller(needs: Needs) {
     trash,
     log,
   })
-  let last: Promise<unknown> = Promise.resolve()
-
-  /** One after the other, whatever came of the one before. */
-  const inTurn = <Answer>(run: () => Promise<Answer>): Promise<Answer> => {
-    const turn = last.then(run, run)
-    last = turn
-    turn.catch(() => {})
-    return turn
-  }
+  const { inTurn } = createTurns()
 
   return {
     available: () => available,

@@ -3,6 +3,7 @@ import type { Desk } from '../../../platform/desk.ts'
 import type { Sender } from '../../../platform/hub.ts'
 import type { LentFolder, LentNow } from '../../files-sync/lent-copies/lending.ts'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
+import { createTurns } from '../../ground/turns.ts'
 import { openFolder, revealInFolder } from '../../pages/files/file-manager.ts'
 import { isNetworkPath } from '../../pages/files/local-path.ts'
 import type { Row } from '../../pages/senders/channel-rows.ts'
@@ -43,18 +44,17 @@ export function lentPathRows({
   readonly desk: Pick<Desk, 'openPath' | 'reveal'>
   readonly clock?: Clock
 }): readonly Row[] {
-  let last: Promise<unknown> = Promise.resolve()
+  const { inTurn } = createTurns()
   let isPicking = false
 
   /** One look at a time: a page can ask for a thousand paths on a disk that doesn't answer. */
   async function find(cloud: AskingCloud, path: unknown): Promise<LentPath | undefined> {
     if (!isPath(path)) return undefined
     let isLate = false
-    const looked = last.then(async () => {
+    const looked = inTurn(async () => {
       const lent = lentNow(cloud)
       return lent && !isLate ? look({ path, ...lent }).catch(() => undefined) : undefined
     })
-    last = looked
     const tooLate = wait(clock, LOOK_MS).then(() => {
       isLate = true
       return undefined

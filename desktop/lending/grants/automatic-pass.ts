@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Log } from '../../ground/log.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import { automaticGrant, type Lent, lendsAsWanted } from './automatic-grant.ts'
 import type { Folders } from './folders.ts'
 import { isCloudGrant } from './grant.ts'
@@ -34,7 +35,7 @@ interface PassNeeds {
 export function createAutomaticPass(needs: PassNeeds) {
   const { grants, folders } = needs
   const tell = (error: unknown) => needs.log(`lending: ${reasonOf(error)}`)
-  let last: Promise<void> = Promise.resolve()
+  const { inTurn, idle } = createTurns()
   let waiting: Promise<void> | undefined
   /** Moves on as an account leaves. What was begun for it ends. */
   let turn = 0
@@ -43,15 +44,15 @@ export function createAutomaticPass(needs: PassNeeds) {
     /** Settles after a pass that began later than this. `projects` go to one place alone, with editing. */
     run(projects: readonly string[] = [], target?: RemoteEntry): Promise<void> {
       if (waiting && projects.length === 0) return waiting
-      const next = last.then(async () => {
+      const next = inTurn(async () => {
         if (waiting === next) waiting = undefined
         await pass(projects, target).catch(tell)
       })
-      last = waiting = next
+      waiting = next
       return next
     },
     /** Settles once none is under way. */
-    idle: () => last,
+    idle,
     callOff() {
       turn += 1
     },

@@ -2,6 +2,7 @@ import type { CloudAnswer, OwnerSession } from '../../cloud/sessions/owner-sessi
 import { unanswered } from '../../cloud/sessions/unanswered.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import { reasonOf } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import { englishText, type NativeText } from '../../ground/words/native-text.ts'
 import { attentiveSession } from './attentive-session.ts'
 import { type CheckStep, checkMove, type MoveCheck } from './check/check.ts'
@@ -113,7 +114,7 @@ export function createCloudSend({
   let running: { readonly reason: string; progress?: Progress | undefined; phase?: 'chats' } | null = null
   /** Something goes of which no page tells. */
   let quiet = false
-  let turn: Promise<unknown> = Promise.resolve()
+  const { inTurn } = createTurns()
   let sends = 0
   /** Calls off the next word of how far it is. */
   let comes: (() => void) | undefined
@@ -135,8 +136,8 @@ export function createCloudSend({
     open: (origin) => open('mirror', origin),
     record: records.cloud,
     meet,
-    quietly(work) {
-      const done = turn.then(async () => {
+    quietly: (work) =>
+      inTurn(async () => {
         quiet = true
         sends += 1
         // Nothing may be planned by what was there before.
@@ -147,10 +148,7 @@ export function createCloudSend({
           quiet = false
           records.fold()
         }
-      })
-      turn = done.catch(() => {})
-      return done
-    },
+      }),
   })
 
   return {
@@ -176,9 +174,7 @@ export function createCloudSend({
     send(options: SendOptions = {}): Promise<SendOutcome> {
       // Somebody else can be signed in by the time that its turn comes.
       const { to = cloud.origin() ?? undefined } = options
-      const sent = turn.then(() => sendNow({ ...options, ...(to !== undefined && { to }) }))
-      turn = sent.catch(() => {})
-      return sent
+      return inTurn(() => sendNow({ ...options, ...(to !== undefined && { to }) }))
     },
 
     /** Names all that a move carried and that the Cloud lacks. Nothing changes on either side. */

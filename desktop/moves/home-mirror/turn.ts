@@ -1,4 +1,5 @@
 import { type Clock, type StartWatch, wait } from '../../ground/clock.ts'
+import { createTurns } from '../../ground/turns.ts'
 
 /** "waiting": this computer shares the bots with My Cloud, and begins no turn while it doesn't hold the lease. */
 type Mode = 'off' | 'waiting' | 'running'
@@ -41,7 +42,7 @@ export function createTurn({
   /** What the server goes by; nothing while nobody knows. */
   let taken: Mode | undefined
   let isAnswering = false
-  let saying: Promise<unknown> = Promise.resolve()
+  const { inTurn, idle } = createTurns()
   let said = 0
   /** Since the last ask went out that My Cloud answered with the lease. */
   let confirmed = () => Number.POSITIVE_INFINITY
@@ -85,7 +86,7 @@ export function createTurn({
     },
     /** Says again what the server didn't take. */
     async repeat(): Promise<boolean> {
-      await saying
+      await idle()
       return word === undefined || taken === word.state || say(word)
     },
     /**
@@ -129,7 +130,7 @@ export function createTurn({
     const { routines, ...lasting } = next
     word = lasting
     const mine = word
-    const done = saying.then(async () => {
+    return inTurn(async () => {
       if (word !== mine) return false
       if (taken === next.state && !next.computer && !routines && (next.answers ?? isAnswering) === isAnswering)
         return true
@@ -144,8 +145,6 @@ export function createTurn({
       }
       return took && word === mine
     })
-    saying = done
-    return done
   }
 }
 export type Turn = ReturnType<typeof createTurn>

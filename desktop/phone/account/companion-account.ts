@@ -1,5 +1,6 @@
 import { cleanEmail } from '../../ground/clean-email.ts'
 import { succeeds } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import { type AccountNeeds, createAccountCore } from './account-core.ts'
 import { companionAccountCleanupPending, withAuthenticatedAccount } from './account-fields.ts'
 import {
@@ -64,16 +65,11 @@ function serviceWith(needs: AccountNeeds & { readonly client: ControlPlaneClient
   const checks = createAddressChecks(core, { retries, renew: setUp })
   const hold = createAddressHold(core, { retries, checks, setUp })
   const isLeaving = () => companionAccountCleanupPending(readCredentials())
-  let last: Promise<unknown> = Promise.resolve()
+  /** What changes account or address is done one after another. */
+  const { inTurn } = createTurns()
   let nextReview: (() => void) | undefined
   let isDisposed = false
 
-  /** What changes account or address is done one after another. */
-  function inTurn<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-    const turn = last.then(work, work)
-    last = turn
-    return turn
-  }
   const thenState = (work: () => Promise<unknown>) => inTurn(() => work().then(core.state))
 
   /** Goes on with the stored account from wherever it was left: also with its end. */

@@ -3,6 +3,7 @@ import type { Child } from '../../../platform/children.ts'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import { succeeds } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import type { WayIn } from '../companion/settings.ts'
 import { checkTailscale, type TailscaleCheck, type TailscaleProblem } from './tailscale-check.ts'
 import { createTailscaleServe, type Front, type Served } from './tailscale-serve.ts'
@@ -66,7 +67,7 @@ export function createTailnetShare({
   /** The server that has a share, if it still runs. */
   let told: Child | undefined
   let answer: PromiseWithResolvers<string | null> | undefined
-  let settling: Promise<unknown> = Promise.resolve()
+  const { inTurn } = createTurns()
   const serve = createTailscaleServe({
     ...program,
     ended() {
@@ -84,11 +85,7 @@ export function createTailnetShare({
   }
 
   /** One after the other: each brings all in line with what is wanted by then. */
-  function settle(): Promise<TailnetShareState> {
-    const settled = settling.then(bringInLine)
-    settling = succeeds(settled)
-    return settled
-  }
+  const settle = () => inTurn(bringInLine)
 
   async function bringInLine(): Promise<TailnetShareState> {
     await serve.endLeft()

@@ -2,6 +2,7 @@ import { constants } from 'node:fs'
 import { open, rm } from 'node:fs/promises'
 import type { Secrets } from '../../../platform/secrets.ts'
 import { removeDrafts, replaceFile } from '../../ground/json-file.ts'
+import { createTurns } from '../../ground/turns.ts'
 
 const MOST_BYTES = 65_536
 const UNREADABLE = 'unreadable_record'
@@ -25,7 +26,7 @@ export function createEncryptedRecord({
 }) {
   const readFailed = `Your ${what} could not be read. Unlock your system keychain and try again.`
   const writeRefused = `Your ${what} could not be saved. Unlock your system keychain and try again.`
-  let last: Promise<unknown> = Promise.resolve()
+  const { inTurn } = createTurns()
 
   /** Whether a record can be saved. A key that lies beside the data, for want of a keyring, keeps no secret. */
   const available = async () => (await secrets.available()) && (await secrets.backend()) !== 'basic_text'
@@ -49,15 +50,12 @@ export function createEncryptedRecord({
       }
     },
     /** Strictly one after another. Null removes the record, also while the keyring is locked. */
-    write(value: unknown): Promise<void> {
-      const turn = last.then(async () => {
+    write: (value: unknown): Promise<void> =>
+      inTurn(async () => {
         removeDrafts(file)
         if (value === null) await rm(file, { force: true })
         else await save(JSON.stringify(value))
-      })
-      last = turn.catch(() => {})
-      return turn
-    },
+      }),
   }
 
   async function readRecord(): Promise<unknown> {

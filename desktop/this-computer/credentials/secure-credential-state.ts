@@ -1,3 +1,5 @@
+import { createTurns } from '../../ground/turns.ts'
+
 /** The person's keys and this installation's tokens, by name. Its values are what JSON carries. */
 export type CredentialDocument = Record<string, unknown>
 
@@ -30,13 +32,13 @@ export function createSecureCredentialState(
   persist: (document: CredentialDocument, confirm: () => Promise<void>) => Promise<void>,
 ): SecureCredentialState {
   let committed = copyDocument(initialCredentials)
-  let last: Promise<unknown> = Promise.resolve()
+  const { inTurn, idle } = createTurns()
 
   const update: UpdateCredentials = <Answer>(
     derive: Derive,
     afterPersist?: (document: CredentialDocument) => Promise<Answer>,
-  ) => {
-    const changed = last.then(async () => {
+  ) =>
+    inTurn(async () => {
       const before = committed
       const next = copyDocument(await derive(copyDocument(before)))
       let answer: Answer | undefined
@@ -52,11 +54,8 @@ export function createSecureCredentialState(
       }
       return answer ?? copyDocument(next)
     })
-    last = changed.catch(() => {})
-    return changed
-  }
 
-  return { read: () => copyDocument(committed), update, settled: () => last }
+  return { read: () => copyDocument(committed), update, settled: idle }
 }
 
 /** A copy exactly as the file would give it back. */

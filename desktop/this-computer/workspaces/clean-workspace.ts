@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf, runSteps, type Step } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { setUpFolder } from './first-settings.ts'
 import { cleanWorkspaceDir, DEFAULT_PROFILE, PROFILE_ID, profileAt, profileDir, runsOn } from './folders.ts'
@@ -73,7 +74,8 @@ export function createCleanWorkspace({
   log: Log
 }) {
   const beingRemoved = new Set<string>()
-  let lastTurn: Promise<unknown> = Promise.resolve()
+  /** One swap at a time: a second would stop the server that the first has just started. */
+  const { inTurn, idle } = createTurns()
   let swapping = false
   let holds = 0
   let released = Promise.withResolvers<void>()
@@ -176,15 +178,8 @@ export function createCleanWorkspace({
 
   /** Once nobody moves the server: only then is it known where it stands, as a switch that fails goes back. */
   async function settled() {
-    await lastTurn
+    await idle()
     await switchSettled()
-  }
-
-  /** One swap at a time: a second would stop the server that the first has just started. */
-  function inTurn(work: () => Promise<boolean>): Promise<boolean> {
-    const done = lastTurn.then(work)
-    lastTurn = done.catch(() => {})
-    return done
   }
 
   function whyClosed(): string | undefined {

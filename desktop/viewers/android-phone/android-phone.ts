@@ -1,7 +1,8 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { type Clock, realClock } from '../../ground/clock.ts'
-import { reasonOf, succeeds } from '../../ground/steps.ts'
+import { reasonOf } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import { type AndroidDevice, isPhoneTransport, parseAdbDevices } from './adb-devices.ts'
 import { phoneInput } from './phone-input.ts'
 
@@ -48,7 +49,7 @@ export function createAndroidDeviceController({
 }) {
   let last: { readonly status: AndroidStatus; readonly at: number } | undefined
   /** What the person does there happens in their order, however long each takes. */
-  let inputs: Promise<unknown> = Promise.resolve()
+  const { inTurn } = createTurns()
 
   return {
     status,
@@ -61,11 +62,7 @@ export function createAndroidDeviceController({
       return { serial: device.serial, dataUrl: `data:image/png;base64,${png.toString('base64')}` }
     },
 
-    input(serial: unknown, payload: unknown): Promise<void> {
-      const sent = inputs.then(() => send(serial, payload))
-      inputs = succeeds(sent)
-      return sent
-    },
+    input: (serial: unknown, payload: unknown) => inTurn(() => send(serial, payload)),
   }
 
   async function send(serial: unknown, payload: unknown) {

@@ -1,6 +1,6 @@
 import type { AppWindow, View, Windows } from '../../../platform/windows.ts'
 import { isRecord } from '../../ground/forms.ts'
-import { succeeds } from '../../ground/steps.ts'
+import { createTurns } from '../../ground/turns.ts'
 import { normalizeDesktopWorkspaceBounds } from '../bounds.ts'
 import { letGoOfKeys } from './let-go-of-keys.ts'
 import { loadInPane, REPLACED } from './load-in-pane.ts'
@@ -52,7 +52,7 @@ export function createDesktopWorkspaceManager({
 }) {
   const panes = new Map<string, Pane>()
   let partitions = 0
-  let switches: Promise<unknown> = Promise.resolve()
+  const { inTurn } = createTurns()
 
   return {
     /** Answers once it has loaded, out of sight: `layout` shows it. */
@@ -98,9 +98,7 @@ export function createDesktopWorkspaceManager({
     /** Which pane is meant counts as it is asked; the change itself waits for those before it. */
     async setInteractive(contextId: unknown): Promise<true> {
       const target = isNone(contextId) ? undefined : openPane(desktopWorkspaceContextId(contextId))
-      const change = switches.then(() => hand(target))
-      switches = succeeds(change)
-      await change
+      await inTurn(() => hand(target))
       return true
     },
 
