@@ -54,36 +54,36 @@ function pages({ lent }: { lent?: LentFolder } = {}) {
 test('a page shares only what the person picked, once and soon', async () => {
   const { answers, picks, done, time, forgetPicked } = pages()
   picks.push('/home/ana/Project', '/home/ana', undefined)
-  const picked = await answers.pick()
-  const refused = await answers.pick()
-  assert.deepEqual([picked?.refusal, refused?.refusal, await answers.pick()], [null, 'too-broad', null])
-  await answers.share(picked?.token)
+  const picked = await answers['files:pick']()
+  const refused = await answers['files:pick']()
+  assert.deepEqual([picked?.refusal, refused?.refusal, await answers['files:pick']()], [null, 'too-broad', null])
+  await answers['files:share'](picked?.token)
   assert.deepEqual(done, [['share', '/home/ana/Project']])
   const again = { message: 'Choose the folder again.' }
   for (const token of [picked?.token, refused?.token, '/home/ana/.ssh', undefined])
-    await assert.rejects(answers.share(token), again)
+    await assert.rejects(answers['files:share'](token), again)
 
-  const [old] = await answers.check(['/srv/a'])
+  const [old] = await answers['files:check'](['/srv/a'])
   time.now += 31 * MINUTE
-  const [fresh] = await answers.check(['/srv/b'])
-  await assert.rejects(answers.share(old?.token), again)
+  const [fresh] = await answers['files:check'](['/srv/b'])
+  await assert.rejects(answers['files:share'](old?.token), again)
   forgetPicked()
-  await assert.rejects(answers.share(fresh?.token), again, 'another account is signed in')
+  await assert.rejects(answers['files:share'](fresh?.token), again, 'another account is signed in')
   for (const paths of ['/srv/a', Array(21).fill('/srv/a'), ['x'.repeat(4_097)], [7]])
-    await assert.rejects(answers.check(paths), { message: 'Invalid folders.' })
+    await assert.rejects(answers['files:check'](paths), { message: 'Invalid folders.' })
 })
 
 test('a folder that bots use here stops being lent with its copy, and pages name folders by their ids alone', async () => {
   const { answers, picks, done } = pages({ lent: { id: 'lent', path: '/srv/a', name: 'a', write: false } })
-  const [found] = await answers.check(['/srv/a'])
-  await answers.share(found?.token)
-  await answers.stop('one')
-  await answers.deletes('one', 'yes')
+  const [found] = await answers['files:check'](['/srv/a'])
+  await answers['files:share'](found?.token)
+  await answers['files:stop']('one')
+  await answers['files:deletes']('one', 'yes')
   picks.push(undefined, '/srv/b')
-  assert.deepEqual(await answers.locate('one'), { what: 'state' })
-  await answers.locate('one')
-  await answers.open({ outputs: true })
-  await answers.open({ folderId: 'nowhere' })
+  assert.deepEqual(await answers['files:locate']('one'), { what: 'state' })
+  await answers['files:locate']('one')
+  await answers['files:open']({ outputs: true })
+  await answers['files:open']({ folderId: 'nowhere' })
   assert.deepEqual(done, [
     ['adopt', { id: 'lent', path: '/srv/a', name: 'a', write: false }],
     ['unlend', 'lent'],
@@ -93,8 +93,8 @@ test('a folder that bots use here stops being lent with its copy, and pages name
     ['open', '/home/ana/Documents/Zelk'],
   ])
   for (const id of ['../one', '', undefined, 'x'.repeat(201)]) {
-    await assert.rejects(answers.stop(id), { message: 'Invalid folder.' })
-    await assert.rejects(answers.open({ folderId: id }), { message: 'Invalid folder.' })
+    await assert.rejects(answers['files:stop'](id), { message: 'Invalid folder.' })
+    await assert.rejects(answers['files:open']({ folderId: id }), { message: 'Invalid folder.' })
   }
 })
 

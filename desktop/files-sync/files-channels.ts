@@ -30,7 +30,7 @@ function createTokens(now: () => number) {
   }
 }
 
-/** What this computer's own page may do with shared folders, by the channels that are named so. */
+/** What this computer's own page may do with shared folders, by channel. */
 export function createFilesChannels({
   desk,
   files,
@@ -56,43 +56,43 @@ export function createFilesChannels({
   }
 
   const answers = {
-    state: async () => (await files()).state(),
-    async pick() {
+    'files:state': async () => (await files()).state(),
+    async 'files:pick'() {
       const pcPath = await pick()
       return pcPath === undefined ? null : tokens.issue(await (await files()).check(pcPath))
     },
-    async check(paths: unknown) {
+    async 'files:check'(paths: unknown) {
       if (!v.is(someFolders, paths)) throw new Error('Invalid folders.')
       const { check } = await files()
       return Promise.all(paths.map(async (path) => tokens.issue(await check(path))))
     },
-    async share(token: unknown) {
+    async 'files:share'(token: unknown) {
       const pcPath = tokens.use(token)
       const { adopt, share } = await files()
       const lent = await lending.lend(pcPath).catch(() => undefined)
       return lent ? adopt(lent) : share(pcPath)
     },
-    async stop(id: unknown) {
+    async 'files:stop'(id: unknown) {
       const { lentOf, stopSharing } = await files()
       const lentId = lentOf(known(id))
       // It would be shared again at once.
       if (lentId !== undefined) await lending.unlend(lentId)
       return stopSharing(id)
     },
-    deletes: async (id: unknown, remove: unknown) => (await files()).answerDeletes(known(id), remove === true),
-    async locate(id: unknown) {
+    'files:deletes': async (id: unknown, remove: unknown) => (await files()).answerDeletes(known(id), remove === true),
+    async 'files:locate'(id: unknown) {
       const folder = known(id)
       const pcPath = await pick()
       const { relocate, state } = await files()
       return pcPath === undefined ? state() : relocate(folder, pcPath)
     },
-    outputs: async (on: unknown) => (await files()).setOutputs(on === true),
-    async open(target: unknown) {
+    'files:outputs': async (on: unknown) => (await files()).setOutputs(on === true),
+    async 'files:open'(target: unknown) {
       const { outputs, folderId } = Object(target)
       const path = (await files()).localFolder(outputs === true ? 'outputs' : { folderId: known(folderId) })
       if (path !== undefined) await desk.openPath(path)
     },
-    async 'more-space'() {
+    async 'files:more-space'() {
       await moreSpace()
     },
   }

@@ -30,14 +30,14 @@ const REVOCATION_WAIT_MS = 2_500
 
 /** The channels of the person's account. Pages send nothing on them. */
 const channels: Readonly<Record<string, AccountChannel>> = {
-  state: (account) => account.state(),
-  begin: (account) => account.begin(),
-  signInAgain: (account) => account.signInAgain(),
-  reopen: (account) => account.reopen(),
-  cancel: (account) => account.cancel(),
-  refresh: (account) => account.refresh(),
-  openDashboard: (account) => account.openDashboard(),
-  resetSaved: (account) => account.resetSaved(),
+  'cloud-account:state': (account) => account.state(),
+  'cloud-account:begin': (account) => account.begin(),
+  'cloud-account:signInAgain': (account) => account.signInAgain(),
+  'cloud-account:reopen': (account) => account.reopen(),
+  'cloud-account:cancel': (account) => account.cancel(),
+  'cloud-account:refresh': (account) => account.refresh(),
+  'cloud-account:openDashboard': (account) => account.openDashboard(),
+  'cloud-account:resetSaved': (account) => account.resetSaved(),
 }
 
 /** The client of the account in use, and what others are made and kept with. */
@@ -161,8 +161,7 @@ export function wireAccount({
   }
 
   function answer(guard: Guard, more: Readonly<Record<string, AccountChannel>>) {
-    for (const [verb, run] of Object.entries(more)) {
-      const channel = `cloud-account:${verb}`
+    for (const [channel, run] of Object.entries(more)) {
       hub.answer(
         channel,
         guard(channel, async (from, ...values) => run(await whenOpen(), from, ...values)),
@@ -179,7 +178,7 @@ export function wireAccount({
       return started
     },
     serve(guard: Guard, { signOut }: { signOut: (account: CloudAccountClient) => unknown }) {
-      answer(guard, { ...channels, signOut })
+      answer(guard, { ...channels, 'cloud-account:signOut': signOut })
     },
     /** Answers more of the account's channels. */
     answer,

@@ -4,20 +4,20 @@ import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
 import type { Backups } from '../organization/backups/backups.ts'
 import type { PortalState } from '../organization/portal/portal-state.ts'
-import { answerArea } from '../pages/senders/channel-rows.ts'
+import { type AreaAnswers, answerArea } from '../pages/senders/channel-rows.ts'
 import type { Everywhere } from './everywhere.ts'
 import type { wireOrganization } from './organization.ts'
 
 /** What this computer's page asks of backups. */
-const ANSWERS: Readonly<Record<string, (backups: Backups, input: unknown) => unknown>> = {
-  state: ({ state }) => state(),
-  list: ({ list }) => list(),
-  create: ({ create }, input) => create(input),
-  preview: ({ preview }, input) => preview(input),
-  restore: ({ restore }, input) => restore(input),
-  delete: (backups, input) => backups.delete(input),
-  cancel: ({ cancel }) => cancel(),
-  'configure-schedule': ({ configureSchedule }, input) => configureSchedule(input),
+const answers: AreaAnswers<Backups> = {
+  'company-backups:state': ({ state }) => state(),
+  'company-backups:list': ({ list }) => list(),
+  'company-backups:create': ({ create }, input) => create(input),
+  'company-backups:preview': ({ preview }, input) => preview(input),
+  'company-backups:restore': ({ restore }, input) => restore(input),
+  'company-backups:delete': (backups, input) => backups.delete(input),
+  'company-backups:cancel': ({ cancel }) => cancel(),
+  'company-backups:configure-schedule': ({ configureSchedule }, input) => configureSchedule(input),
 }
 
 /** This computer's workspace, backed up with the person's organization. */
@@ -43,7 +43,7 @@ export function wireBackups({
     ])
     return openBackups({ ...everywhere, client, file, whereBotsLive: lives })
   })
-  answerArea(shell.hub, { name: 'company-backups', guard: senders.localWorkspaceOnly, open, answers: ANSWERS })
+  answerArea(shell.hub, { guard: senders.localWorkspaceOnly, open, answers })
 
   return {
     /** Goes on with daily backups. Whoever never turned them on loads nothing of it. */

@@ -16,16 +16,15 @@ export function wireComputerControl(needs: ComputerControlNeeds) {
     return openComputerControl(needs)
   })
   answerArea(shell.hub, {
-    name: 'cua',
     guard: localOnly,
     open: async () => (await open()).control,
     answers: {
-      connection: (control) => control.connection(),
-      permissions: (control) => control.permissions(),
-      'linux-status': (control) => control.status(),
-      'linux-enable': (control) => control.enable(),
-      'linux-disable': (control) => control.disable(),
-      'linux-retry': (control) => control.retry(),
+      'cua:connection': (control) => control.connection(),
+      'cua:permissions': (control) => control.permissions(),
+      'cua:linux-status': (control) => control.status(),
+      'cua:linux-enable': (control) => control.enable(),
+      'cua:linux-disable': (control) => control.disable(),
+      'cua:linux-retry': (control) => control.retry(),
     },
   })
 

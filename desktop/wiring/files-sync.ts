@@ -3,10 +3,9 @@ import { reasonOf } from '../ground/steps.ts'
 import { answerRows } from '../pages/senders/channel-rows.ts'
 import type { OpenFilesSyncNeeds } from './open-files-sync.ts'
 
-/** Pages ask on `files:` and one of these. */
-const VERBS = [
-  ...(['state', 'pick', 'check', 'share', 'stop'] as const),
-  ...(['deletes', 'locate', 'outputs', 'open', 'more-space'] as const),
+const CHANNELS = [
+  ...(['files:state', 'files:pick', 'files:check', 'files:share', 'files:stop', 'files:deletes'] as const),
+  ...(['files:locate', 'files:outputs', 'files:open', 'files:more-space'] as const),
 ]
 
 /** Folders that go up to My Cloud, and its bots' work that comes down. All of it loads once the first window stands. */
@@ -19,11 +18,11 @@ export function wireFilesSync(needs: OpenFilesSyncNeeds) {
 
   answerRows(
     shell.hub,
-    VERBS.map((verb) => ({
-      channel: `files:${verb}`,
+    CHANNELS.map((channel) => ({
+      channel,
       guard: senders.localWorkspaceOnly,
       async answer(_, ...values) {
-        const answer: (...values: unknown[]) => unknown = (await open()).answers[verb]
+        const answer: (...values: unknown[]) => unknown = (await open()).answers[channel]
         return answer(...values)
       },
     })),

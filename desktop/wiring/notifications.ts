@@ -56,13 +56,13 @@ export function wireNotifications(needs: Omit<NotificationNeeds, 'placeAt'>) {
   const channels: Readonly<
     Record<string, [answer: (notes: Notifications, from: Asker, given: unknown) => unknown, others: false | null]>
   > = {
-    show: [(notes, from, given) => notes.show(from, given), false],
-    status: [(notes) => notes.status(), null],
-    test: [(notes, from, given) => notes.test(from, given), null],
-    'open-settings': [(notes) => notes.openSettings(), false],
+    'desktop-notifications:show': [(notes, from, given) => notes.show(from, given), false],
+    'desktop-notifications:status': [(notes) => notes.status(), null],
+    'desktop-notifications:test': [(notes, from, given) => notes.test(from, given), null],
+    'desktop-notifications:open-settings': [(notes) => notes.openSettings(), false],
   }
-  for (const [verb, [answer, others]] of Object.entries(channels))
-    shell.hub.answer(`desktop-notifications:${verb}`, async (sender, given) => {
+  for (const [channel, [answer, others]] of Object.entries(channels))
+    shell.hub.answer(channel, async (sender, given) => {
       const from = asking(sender)
       return from ? answer((await open()).notifications, from, given) : others
     })

@@ -26,7 +26,6 @@ export interface SshServersNeeds extends Everywhere {
   /** A server was set up or updated. */
   readonly serverChanged: (id: string) => void
 }
-export type SshServers = Awaited<ReturnType<typeof openSshServers>>
 
 /** Makes the tunnels, and what takes a new window through them. */
 export async function openSshServers({

@@ -13,7 +13,7 @@ import {
   withSettingsPending,
 } from '../organization/portal/entry.ts'
 import type { PortalClient } from '../organization/portal/portal-client.ts'
-import { answerArea, answerRows } from '../pages/senders/channel-rows.ts'
+import { type AreaAnswers, answerArea, answerRows } from '../pages/senders/channel-rows.ts'
 import type { RemotePolicy } from '../phone/remote-policy.ts'
 import type { Buying } from './buying.ts'
 import type { wireCredentials } from './credentials.ts'
@@ -25,13 +25,14 @@ const REVOCATION_WAIT_MS = 2_500
 const READ_WAIT_MS = 2_000
 
 /** What this computer's page asks of the sign-in. */
-const ANSWERS: Readonly<Record<string, (client: PortalClient, input: unknown) => unknown>> = {
+const ANSWERS: AreaAnswers<PortalClient> = {
   // As long as a saved sign-in is being read, nobody is told that there is none.
-  state: (client) => Promise.race([client.whenRestored(), wait(realClock, READ_WAIT_MS)]).then(client.state),
-  begin: (client, input) => client.begin(input),
-  reopen: (client) => client.reopen(),
-  cancel: (client) => client.cancel(),
-  refresh: (client) => client.refresh(),
+  'organization:state': (client) =>
+    Promise.race([client.whenRestored(), wait(realClock, READ_WAIT_MS)]).then(client.state),
+  'organization:begin': (client, input) => client.begin(input),
+  'organization:reopen': (client) => client.reopen(),
+  'organization:cancel': (client) => client.cancel(),
+  'organization:refresh': (client) => client.refresh(),
 }
 
 /** The person's organization: this computer's sign-in there, and the way to it. */
@@ -76,12 +77,11 @@ export function wireOrganization({
     return (await open()).client
   }
   answerArea(hub, {
-    name: 'organization',
     guard: senders.localWorkspaceOnly,
     open: client,
     answers: {
       ...ANSWERS,
-      disconnect(client) {
+      'organization:disconnect'(client) {
         leaving()
         return client.disconnect()
       },

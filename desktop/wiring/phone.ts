@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import type { Child } from '../../platform/children.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { reasonOf } from '../ground/steps.ts'
-import { answerRows } from '../pages/senders/channel-rows.ts'
+import { answerArea } from '../pages/senders/channel-rows.ts'
 import { localOnly } from '../pages/senders/local-origin.ts'
 import { accountChannels } from '../phone/account/account-channels.ts'
 import { linkChannels } from '../phone/link-channels.ts'
@@ -18,10 +18,8 @@ export function wirePhone(needs: Omit<PhoneNeeds, 'settingsPath'>) {
     const { openPhone } = await import('./open-phone.ts')
     return openPhone({ ...needs, settingsPath })
   })
-  answerRows(shell.hub, [
-    ...linkChannels(localOnly, open),
-    ...accountChannels(localOnly, async () => (await open()).account),
-  ])
+  answerArea(shell.hub, { guard: localOnly, open, answers: linkChannels })
+  answerArea(shell.hub, { guard: localOnly, open: async () => (await open()).account, answers: accountChannels })
 
   return {
     name: 'tailnet share',

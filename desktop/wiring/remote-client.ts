@@ -54,13 +54,13 @@ export function wireRemoteClient({
     await credentials.update((keys) => withoutSettingsPending(withDesktopCompanionAccess(keys, access)))
   }
   const changes: Readonly<Record<string, (...given: unknown[]) => Promise<unknown>>> = {
-    pair,
-    disconnect: () => credentials.update(withoutDesktopCompanionAccess),
+    'desktop-remote:pair': pair,
+    'desktop-remote:disconnect': () => credentials.update(withoutDesktopCompanionAccess),
   }
   answerRows(
     hub,
-    Object.entries(changes).map(([name, change]) => ({
-      channel: `desktop-remote:${name}`,
+    Object.entries(changes).map(([channel, change]) => ({
+      channel,
       guard: localOnly,
       async answer(from, ...given) {
         senders.requireMainWindowSender(from)

@@ -12,7 +12,10 @@ import { profilePlace } from '../this-computer/workspaces/switcher-workspaces.ts
 import type { SavedAppNeeds } from './open-saved-apps.ts'
 
 /** What this computer's page may ask of the installer. */
-const REQUESTS = ['install', 'uninstall', 'add-to-desktop', 'remove-from-desktop', 'list', 'cleanup'] as const
+const REQUESTS = [
+  ...(['app-install:install', 'app-install:uninstall', 'app-install:list', 'app-install:cleanup'] as const),
+  ...(['app-install:add-to-desktop', 'app-install:remove-from-desktop'] as const),
+]
 
 /** Saved apps in windows of their own, and the launchers that open them. */
 export function wireSavedApps(
@@ -29,13 +32,12 @@ export function wireSavedApps(
   /** The launch doesn't wait for all this to load. */
   const { open, opened } = onFirstUse(async () => (await import('./open-saved-apps.ts')).openSavedApps(needs))
 
-  for (const request of REQUESTS) {
-    const channel = `app-install:${request}`
+  for (const channel of REQUESTS) {
     const answer = async (_from: unknown, given: unknown) => {
       // The page speaks of the data folder that is being left.
       if (!server.ready) throw new Error(`${channel} is only available while using the local server`)
       const { installer, pageRequests } = await open()
-      return pageRequests[request](installer, given)
+      return pageRequests[channel](installer, given)
     }
     hub.answer(channel, senders.localWorkspaceOnly(channel, answer))
   }

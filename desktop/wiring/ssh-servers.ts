@@ -2,10 +2,11 @@ import type { AppWindow } from '../../platform/windows.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { type EnvironmentEntry, isRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf } from '../ground/steps.ts'
+import { answerArea } from '../pages/senders/channel-rows.ts'
 import type { TunnelState } from '../places/places-together/tunnel.ts'
 import { holdPageWhileCutOff } from '../places/ssh-servers/cut-off-page.ts'
 import { readInput } from '../places/ssh-servers/set-up/install-input.ts'
-import type { SshServers, SshServersNeeds } from './open-ssh-servers.ts'
+import type { SshServersNeeds } from './open-ssh-servers.ts'
 
 /** The person's servers that only SSH reaches. Whoever has none never loads any of it. */
 export function wireSshServers(needs: SshServersNeeds) {
@@ -24,27 +25,24 @@ export function wireSshServers(needs: SshServersNeeds) {
       .catch((error) => log(`ssh servers: ${reasonOf(error)}`))
   }
 
-  const channels: Readonly<Record<string, (servers: SshServers, ...given: unknown[]) => unknown>> = {
-    hosts: ({ client }) => client.hosts(),
-    state: ({ install }) => install.view(),
-    start: ({ install }, input) => install.start(readInput(input)),
-    cancel: ({ install }) => install.cancel(),
-    async uninstall({ install }, given, removeData) {
-      const id = String(given)
-      const answer = await install.uninstall(id, removeData === true)
-      if (answer.ok) await switching.forget(id, { confirmed: true, isGone: true })
-      return answer
+  answerArea(shell.hub, {
+    guard: senders.localWorkspaceOnly,
+    open,
+    answers: {
+      'server-install:hosts': ({ client }) => client.hosts(),
+      'server-install:state': ({ install }) => install.view(),
+      'server-install:start': ({ install }, input) => install.start(readInput(input)),
+      'server-install:cancel': ({ install }) => install.cancel(),
+      async 'server-install:uninstall'({ install }, given, removeData) {
+        const id = String(given)
+        const answer = await install.uninstall(id, removeData === true)
+        if (answer.ok) await switching.forget(id, { confirmed: true, isGone: true })
+        return answer
+      },
+      'server-install:tunnels': ({ tunnels }) => tunnels.view(),
+      'server-install:reconnect': ({ tunnels }, id) => tunnels.reconnect(String(id)),
     },
-    tunnels: ({ tunnels }) => tunnels.view(),
-    reconnect: ({ tunnels }, id) => tunnels.reconnect(String(id)),
-  }
-  for (const [verb, answer] of Object.entries(channels)) {
-    const channel = `server-install:${verb}`
-    shell.hub.answer(
-      channel,
-      senders.localWorkspaceOnly(channel, async (_, ...given) => answer(await open(), ...given)),
-    )
-  }
+  })
 
   let lookAtPage = () => {}
 

@@ -48,14 +48,13 @@ export function wireUpdateAll({
 
   const list = (given: unknown): readonly unknown[] => (Array.isArray(given) ? given : [])
   answerArea<UpdateAllPage>(hub, {
-    name: 'update-all',
     guard: senders.localWorkspaceOnly,
     open,
     answers: {
-      survey: (all, isFresh) => all.survey(isFresh === true),
-      state: (all) => all.view(),
-      start: (all, ids, withApp, machines) => all.start(list(ids), withApp === true, list(machines)),
-      retry: (all, key) => all.retry(String(key)),
+      'update-all:survey': (all, isFresh) => all.survey(isFresh === true),
+      'update-all:state': (all) => all.view(),
+      'update-all:start': (all, ids, withApp, machines) => all.start(list(ids), withApp === true, list(machines)),
+      'update-all:retry': (all, key) => all.retry(String(key)),
     },
   })
 }

@@ -38,18 +38,18 @@ export function installAccountChannels({ hub, ownPage, mayKnow, accounts, client
   }
 
   const own: Readonly<Record<string, (value: unknown) => unknown>> = {
-    list: view,
-    'sign-out': (id) => signOut(cut(id, 128)),
-    'add-start': async (email) => (await accounts()).addStart(cut(email, 254)),
-    'add-verify': async (code) => withView(await (await accounts()).addVerify(cut(code, 16))),
-    'add-browser': async () => (await accounts()).addBrowser(),
-    'add-reopen': async () => (await accounts()).addReopen(),
-    'add-result': async () => (await accounts()).addResult(),
-    'add-cancel': async () => (await accounts()).addCancel(),
+    'accounts:list': view,
+    'accounts:sign-out': (id) => signOut(cut(id, 128)),
+    'accounts:add-start': async (email) => (await accounts()).addStart(cut(email, 254)),
+    'accounts:add-verify': async (code) => withView(await (await accounts()).addVerify(cut(code, 16))),
+    'accounts:add-browser': async () => (await accounts()).addBrowser(),
+    'accounts:add-reopen': async () => (await accounts()).addReopen(),
+    'accounts:add-result': async () => (await accounts()).addResult(),
+    'accounts:add-cancel': async () => (await accounts()).addCancel(),
   }
   answerRows(hub, [
-    ...Object.entries(own).map(([verb, run]) => ({
-      channel: `accounts:${verb}`,
+    ...Object.entries(own).map(([channel, run]) => ({
+      channel,
       guard: ownPage,
       answer: (_: Sender, value: unknown) => run(value),
     })),

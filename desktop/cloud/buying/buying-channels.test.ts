@@ -28,34 +28,34 @@ async function sheetOn(t: TestContext) {
 test('a page opens the checkout of what is sold, and never learns where it is', async (t) => {
   const { call, account, pages, seen, facts } = await sheetOn(t)
   const wrong = [['gold', 'app_card'], ['pro', 'site'], [{ tier: 'pro' }, 'app_card'], ['pro']]
-  for (const channel of ['checkout', 'reopenCheckout']) {
+  for (const channel of ['cloud-account:checkout', 'cloud-account:reopenCheckout']) {
     for (const choice of wrong) await assert.rejects(call(channel, ...choice), /Choose a plan to continue/)
     facts.offered = false
     await assert.rejects(call(channel, 'pro', 'app_card'), /isn't offered in this app/)
     facts.offered = true
   }
-  assert.deepEqual([await call('copyCheckoutLink'), pages], [false, []])
+  assert.deepEqual([await call('cloud-account:copyCheckoutLink'), pages], [false, []])
 
-  const opened = await call('checkout', 'pro', 'app_card', { url: 'https://evil.example' })
+  const opened = await call('cloud-account:checkout', 'pro', 'app_card', { url: 'https://evil.example' })
   assert.doesNotMatch(JSON.stringify(opened), /payments/)
-  assert.equal(await call('copyCheckoutLink', 'https://evil.example'), true)
+  assert.equal(await call('cloud-account:copyCheckoutLink', 'https://evil.example'), true)
   assert.equal(seen.clipboard, pages[0])
   // The page that is kept needs no plan.
-  await call('reopenCheckout', 'gold', 'elsewhere')
+  await call('cloud-account:reopenCheckout', 'gold', 'elsewhere')
   assert.equal(pages[1], pages[0])
-  await call('readySeen')
+  await call('cloud-account:readySeen')
   assert.equal(account.state().checkout?.done, true)
 })
 
 test('the sheet counts as open until its page closes it, or leaves', async (t) => {
   const { call, isOpen, page } = await sheetOn(t)
-  await call('sheet', 'yes')
+  await call('cloud-account:sheet', 'yes')
   assert.equal(isOpen(), false)
-  await call('sheet', true)
+  await call('cloud-account:sheet', true)
   assert.equal(isOpen(), true)
   await page.load('http://127.0.0.1:8799/other')
   assert.equal(isOpen(), false)
-  await call('sheet', true)
-  await call('sheet', false)
+  await call('cloud-account:sheet', true)
+  await call('cloud-account:sheet', false)
   assert.equal(isOpen(), false)
 })

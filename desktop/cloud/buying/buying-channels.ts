@@ -41,34 +41,34 @@ export function createBuyingSheet({ offered, look, desk, t }: Needs) {
   }
 
   const channels: Readonly<Record<string, AccountChannel>> = {
-    offer: async (account) => (await account.offer()) ?? null,
-    async checkout(account, _, plan, source) {
+    'cloud-account:offer': async (account) => (await account.offer()) ?? null,
+    async 'cloud-account:checkout'(account, _, plan, source) {
       await mustBeOffered()
       await mustBeSold(account, plan, source)
       return account.checkout(plan, source)
     },
-    async reopenCheckout(account, _, plan, source) {
+    async 'cloud-account:reopenCheckout'(account, _, plan, source) {
       await mustBeOffered()
       if (account.checkoutLink()) return account.reopenCheckout()
       await mustBeSold(account, plan, source)
       return account.reopenCheckout(plan, source)
     },
     /** The page learns only whether it worked. */
-    async copyCheckoutLink(account) {
+    async 'cloud-account:copyCheckoutLink'(account) {
       const link = account.checkoutLink()
       if (link) await desk.clipboard.writeText(link)
       return link !== undefined
     },
-    interest: (account) => account.interest('another_cloud'),
-    cancelPlan: (account, _, survey) => account.cancelPlan(survey),
-    keepPlan: (account) => account.keepPlan(),
-    signInStart: (account, _, email) => account.emailStart(email),
-    signInVerify: (account, _, code) => account.emailVerify(code),
-    signInCancel: (account) => account.emailCancel(),
-    look: () => look.current(),
-    setLook: (_, __, name, color) => look.save(name, color),
-    readySeen: (account) => account.checkoutDone(),
-    sheet: (_, from, open) => setOpen(from, open),
+    'cloud-account:interest': (account) => account.interest('another_cloud'),
+    'cloud-account:cancelPlan': (account, _, survey) => account.cancelPlan(survey),
+    'cloud-account:keepPlan': (account) => account.keepPlan(),
+    'cloud-account:signInStart': (account, _, email) => account.emailStart(email),
+    'cloud-account:signInVerify': (account, _, code) => account.emailVerify(code),
+    'cloud-account:signInCancel': (account) => account.emailCancel(),
+    'cloud-account:look': () => look.current(),
+    'cloud-account:setLook': (_, __, name, color) => look.save(name, color),
+    'cloud-account:readySeen': (account) => account.checkoutDone(),
+    'cloud-account:sheet': (_, from, open) => setOpen(from, open),
   }
   return { channels, isOpen: () => isOpen }
 }

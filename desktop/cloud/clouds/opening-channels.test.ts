@@ -6,7 +6,7 @@ import { openingChannels } from './opening-channels.ts'
 
 test('a page opens only a team that the person is in by the service’s present word, and by its name there', async () => {
   const opened: unknown[] = []
-  const { openTeam } = openingChannels({
+  const { 'cloud-account:openTeam': openTeam } = openingChannels({
     connectCloud: async () => {},
     openTeam: async (team) => opened.push(team),
     t: (key) => key,

@@ -12,17 +12,17 @@ export const openingChannels = ({
   openTeam: (team: { readonly id: string; readonly name: string }) => Promise<unknown>
   t: NativeText
 }): Readonly<Record<string, AccountChannel>> => ({
-  async connectHome(account) {
+  async 'cloud-account:connectHome'(account) {
     await connectCloud()
     return account.state()
   },
   /** In My Cloud's settings, where a phone is paired. */
-  async connectHomeForPhone(account) {
+  async 'cloud-account:connectHomeForPhone'(account) {
     await connectCloud('phone')
     return account.state()
   },
   /** The page says only which team: its name and address are the service's word. */
-  async openTeam(account, _, id) {
+  async 'cloud-account:openTeam'(account, _, id) {
     const { status, teams = [] } = account.state()
     const team = status === 'connected' ? teams.find((one) => one.id === id) : undefined
     if (!team) throw new Error(t('native.cloud.notInTeam'))

@@ -21,13 +21,16 @@ const ids = cleaner(v.pipe(v.array(v.string()), v.maxLength(MOST_APPS)))
 
 const idOf = (given: unknown) => v.parse(text, given)
 
-/** What this computer's page may ask of the installer, by the ends of the channels' names. */
+/** What this computer's page may ask of the installer. */
 export const pageRequests = {
-  install: (installer, app) => installer.installApp(v.parse(wish, isRecord(app) ? app : {})),
-  uninstall: (installer, id) => installer.uninstallApp(idOf(id)),
-  'add-to-desktop': (installer, id) => installer.addToDesktop(idOf(id)),
-  'remove-from-desktop': (installer, id) => installer.removeFromDesktop(idOf(id)),
-  list: async (installer) => ({ available: installer.available(), apps: await installer.installedApps() }),
+  'app-install:install': (installer, app) => installer.installApp(v.parse(wish, isRecord(app) ? app : {})),
+  'app-install:uninstall': (installer, id) => installer.uninstallApp(idOf(id)),
+  'app-install:add-to-desktop': (installer, id) => installer.addToDesktop(idOf(id)),
+  'app-install:remove-from-desktop': (installer, id) => installer.removeFromDesktop(idOf(id)),
+  'app-install:list': async (installer) => ({
+    available: installer.available(),
+    apps: await installer.installedApps(),
+  }),
   // A page that couldn't read its list sends something else, never an empty one.
-  cleanup: (installer, all) => installer.cleanup(ids(all)),
+  'app-install:cleanup': (installer, all) => installer.cleanup(ids(all)),
 } satisfies Readonly<Record<string, (installer: AppInstaller, given: unknown) => Promise<unknown>>>

@@ -81,26 +81,23 @@ export function lentPathRows({
     return { computerId: now.lendingId, folderId: folder.id, path: '', name: folder.name, write: folder.write }
   }
 
-  const row = (verb: string, run: (cloud: AskingCloud, path: unknown) => unknown): Row => {
-    const channel = `lent-path:${verb}`
-    return {
-      channel,
-      guard: anybody,
-      async answer(from, path) {
-        const cloud = await cloudAsking(from).catch(() => undefined)
-        if (!cloud) throw new Error(`${channel} is only available on your own Cloud's page`)
-        return run(cloud, path)
-      },
-    }
-  }
+  const row = (channel: string, run: (cloud: AskingCloud, path: unknown) => unknown): Row => ({
+    channel,
+    guard: anybody,
+    async answer(from, path) {
+      const cloud = await cloudAsking(from).catch(() => undefined)
+      if (!cloud) throw new Error(`${channel} is only available on your own Cloud's page`)
+      return run(cloud, path)
+    },
+  })
 
   return [
-    row('has', async (cloud, path) => (await find(cloud, path)) !== undefined),
-    row('reveal', async (cloud, path) => {
+    row('lent-path:has', async (cloud, path) => (await find(cloud, path)) !== undefined),
+    row('lent-path:reveal', async (cloud, path) => {
       const found = await find(cloud, path)
       return found ? revealInFolder(found.path, desk) : 'invalid'
     }),
-    row('open-folder', async (cloud, path) => {
+    row('lent-path:open-folder', async (cloud, path) => {
       const found = await find(cloud, path)
       if (!found) return 'invalid'
       return openFolder(found.path, {
@@ -108,7 +105,7 @@ export function lentPathRows({
         open: async (real) => (placeIn(found.folder.path, real) === undefined ? NOT_LENT : desk.openPath(real)),
       })
     }),
-    row('pick-folder', async (cloud) => {
+    row('lent-path:pick-folder', async (cloud) => {
       if (isPicking) return null
       isPicking = true
       try {

@@ -29,18 +29,18 @@ export function lendingChannels({
   placeAsking(from: Sender): RemoteEntry | undefined
   readonly wish: Wish
 }): readonly Row[] {
-  const inSettings = (name: string, run: (lending: ServerLending, ...values: unknown[]) => unknown): Row => ({
-    channel: `sharing:${name}`,
+  const inSettings = (channel: string, run: (lending: ServerLending, ...values: unknown[]) => unknown): Row => ({
+    channel,
     guard: settingsOnly,
     answer: async (_from, ...values) => run(await open(), ...values),
   })
 
   /** A server's page speaks for that server, whatever id it names. */
   const bySwitch = (
-    name: string,
+    channel: string,
     run: (lending: ServerLending, place: RemoteEntry, on: boolean, about: { isItsPage: boolean }) => unknown,
   ): Row => ({
-    channel: `lend:${name}`,
+    channel,
     guard: anybody,
     async answer(from, id, on) {
       const isOurs = isOwnPage(from)
@@ -52,25 +52,25 @@ export function lendingChannels({
   })
 
   return [
-    inSettings('state', ({ state }, id) => state(id)),
-    inSettings('folder', ({ chooseFolder }) => chooseFolder()),
-    inSettings('revoke', ({ revoke }, id) => revoke(id)),
-    inSettings('activity', ({ activity }, id) => activity(id)),
-    inSettings('save', ({ save }, id, input) => save(id, input)),
-    inSettings('servers', ({ servers }) => servers()),
-    inSettings('allow', ({ allow }, id) => allow(id)),
-    inSettings('pause', ({ pause }) => pause()),
-    inSettings('resume', ({ resume }) => resume()),
+    inSettings('sharing:state', ({ state }, id) => state(id)),
+    inSettings('sharing:folder', ({ chooseFolder }) => chooseFolder()),
+    inSettings('sharing:revoke', ({ revoke }, id) => revoke(id)),
+    inSettings('sharing:activity', ({ activity }, id) => activity(id)),
+    inSettings('sharing:save', ({ save }, id, input) => save(id, input)),
+    inSettings('sharing:servers', ({ servers }) => servers()),
+    inSettings('sharing:allow', ({ allow }, id) => allow(id)),
+    inSettings('sharing:pause', ({ pause }) => pause()),
+    inSettings('sharing:resume', ({ resume }) => resume()),
     { channel: 'sharing:browsing', guard: settingsOnly, answer: async () => (await browsing()).view() },
     {
       channel: 'sharing:lend-chrome',
       guard: settingsOnly,
       answer: async (_from, on) => (await browsing()).lendChrome(on === true),
     },
-    bySwitch('state', ({ view }, place) => view(place)),
-    bySwitch('set', ({ set }, place, on, about) => set(place, on, about)),
-    bySwitch('choose', ({ choose }, place) => choose(place)),
-    bySwitch('allow-screen', ({ allowScreen }, place) => allowScreen(place)),
+    bySwitch('lend:state', ({ view }, place) => view(place)),
+    bySwitch('lend:set', ({ set }, place, on, about) => set(place, on, about)),
+    bySwitch('lend:choose', ({ choose }, place) => choose(place)),
+    bySwitch('lend:allow-screen', ({ allowScreen }, place) => allowScreen(place)),
     {
       channel: 'lend:wish',
       guard: anybody,

@@ -12,23 +12,20 @@ export function answerRows(hub: Pick<Hub, 'answer'>, rows: readonly Row[]) {
   for (const { channel, guard, answer } of rows) hub.answer(channel, guard(channel, answer))
 }
 
-/** Answers what pages ask of an area, on channels such as `name:state`. The first question loads the area. */
+/** What pages ask of an area, by channel. */
+export type AreaAnswers<Area> = Readonly<Record<string, (area: Area, ...values: unknown[]) => unknown>>
+
+/** Answers what pages ask of an area. The first question loads it. */
 export function answerArea<Area>(
   hub: Pick<Hub, 'answer'>,
   {
-    name,
     guard,
     open,
     answers,
-  }: {
-    readonly name: string
-    readonly guard: Guard
-    readonly open: () => Promise<Area>
-    readonly answers: Readonly<Record<string, (area: Area, ...values: unknown[]) => unknown>>
-  },
+  }: { readonly guard: Guard; readonly open: () => Promise<Area>; readonly answers: AreaAnswers<Area> },
 ) {
-  const rows = Object.entries(answers).map(([end, answer]) => ({
-    channel: `${name}:${end}`,
+  const rows = Object.entries(answers).map(([channel, answer]) => ({
+    channel,
     guard,
     answer: async (_: Sender, ...values: unknown[]) => answer(await open(), ...values),
   }))

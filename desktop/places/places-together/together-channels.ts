@@ -4,7 +4,7 @@ import { type BotHome, isServerKey } from './listed-bots.ts'
 import type { PlacesTogether } from './places-together.ts'
 
 /** One question of pages: its channel, and the answer for the page that asks. */
-type Row = readonly [verb: string, answer: (asking: BotHome, ...sent: unknown[]) => unknown]
+type Row = readonly [channel: string, answer: (asking: BotHome, ...sent: unknown[]) => unknown]
 
 const yes = (value: unknown) => value === true
 const server = (value: unknown) => (isServerKey(value) ? value : undefined)
@@ -24,25 +24,28 @@ export function installPlacesTogether({
   together: PlacesTogether
 }) {
   const rows: readonly Row[] = [
-    ['state', together.state],
-    ['set', (page, on, from) => together.set(page, yes(on), { listOnly: from === 'notice' })],
-    ['notice-shown', together.noticeShown],
-    ['notice-done', together.noticeDone],
-    ['place', (page, key, on) => together.setPlace(page, text(key), yes(on))],
-    ['place-on-rail', (page, key) => together.placeOnRail(page, text(key))],
-    ['arrange', together.arrange],
-    ['cloud-awake', together.cloudAwake],
-    ['commands', (page, on) => together.setCommands(page, yes(on))],
-    ['commands-between', together.commandsBetween],
-    ['set-commands-between', (page, from, to, on) => together.setCommandsBetween(page, text(from), text(to), yes(on))],
-    ['open', (page, bot, place) => together.open(page, text(bot), server(place))],
-    ['open-in-place', openInPlace],
-    ['new-bot-choice', together.newBotChoice],
-    ['new-bot', (page, place) => together.newBot(page, server(place))],
-    ['new-bot-heard', () => together.newBotHeard()],
+    ['places-together:state', together.state],
+    ['places-together:set', (page, on, from) => together.set(page, yes(on), { listOnly: from === 'notice' })],
+    ['places-together:notice-shown', together.noticeShown],
+    ['places-together:notice-done', together.noticeDone],
+    ['places-together:place', (page, key, on) => together.setPlace(page, text(key), yes(on))],
+    ['places-together:place-on-rail', (page, key) => together.placeOnRail(page, text(key))],
+    ['places-together:arrange', together.arrange],
+    ['places-together:cloud-awake', together.cloudAwake],
+    ['places-together:commands', (page, on) => together.setCommands(page, yes(on))],
+    ['places-together:commands-between', together.commandsBetween],
+    [
+      'places-together:set-commands-between',
+      (page, from, to, on) => together.setCommandsBetween(page, text(from), text(to), yes(on)),
+    ],
+    ['places-together:open', (page, bot, place) => together.open(page, text(bot), server(place))],
+    ['places-together:open-in-place', openInPlace],
+    ['places-together:new-bot-choice', together.newBotChoice],
+    ['places-together:new-bot', (page, place) => together.newBot(page, server(place))],
+    ['places-together:new-bot-heard', () => together.newBotHeard()],
   ]
-  for (const [verb, answer] of rows) {
-    hub.answer(`places-together:${verb}`, (from, ...sent) => {
+  for (const [channel, answer] of rows) {
+    hub.answer(channel, (from, ...sent) => {
       const page = asking(from)
       if (!page) throw new Error("Only this computer's page and My Cloud's page list each other's bots.")
       return answer(page === 'cloud' ? 'cloud' : 'computer', ...sent)

@@ -4,7 +4,10 @@ import { onFirstUse } from '../../ground/first-use.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { PlaceMovesNeeds } from './open-place-moves.ts'
 
-const CHANNELS = ['state', 'facts', 'start', 'cancel', 'retry', 'seen', 'open'] as const
+const CHANNELS = [
+  ...(['place-move:state', 'place-move:facts', 'place-move:start', 'place-move:cancel'] as const),
+  ...(['place-move:retry', 'place-move:seen', 'place-move:open'] as const),
+]
 
 /** Single bots on their way between this computer and the person's other places. */
 export function wirePlaceMoves(needs: PlaceMovesNeeds) {
@@ -31,11 +34,10 @@ export function wirePlaceMoves(needs: PlaceMovesNeeds) {
     await moves.kick()
   }
 
-  for (const verb of CHANNELS) {
-    const channel = `place-move:${verb}` as const
+  for (const channel of CHANNELS) {
     shell.hub.answer(channel, async (from: Sender, ...given) => {
       const isHere = senders.cloudPageAsking(from) === 'local'
-      if (!isHere && verb === 'state') return { on: false, places: [], moves: [] }
+      if (!isHere && channel === 'place-move:state') return { on: false, places: [], moves: [] }
       if (!isHere) throw new Error(`${channel} is only available on this computer's page`)
       const { pages } = await open()
       return pages[channel](...given)
