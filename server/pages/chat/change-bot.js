@@ -1,5 +1,6 @@
 import { attempt } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
+import { openForm } from '../shared/open-form.js'
 import { ask } from '../shared/server.js'
 
 /** What the person may change about a bot: its name, where it lives, and whether it stands in the list. */
@@ -8,7 +9,6 @@ export async function changeBot({ bot, changed }) {
   const where = placeMove && !bot.defaultBot && !bot.chiefOfStaff ? whereItLives(bot, placeMove) : undefined
   // Nothing jumps then. A server that doesn't answer holds nobody up.
   await Promise.race([where?.known, new Promise((done) => setTimeout(done, 500))])
-  const trouble = h('p', { class: 'trouble', role: 'alert' })
   const name = h('input', {
     name: 'name',
     value: bot.name,
@@ -18,44 +18,16 @@ export async function changeBot({ bot, changed }) {
     dir: 'auto',
   })
   async function save(change) {
-    const { trouble: why } = await attempt(async () => {
-      await ask(`PATCH /api/bots/${encodeURIComponent(bot.id)}`, change)
-      const place = change.hidden ? '' : where?.chosen()
-      if (place) await placeMove.start(bot.id, place)
-    })
-    if (why) return trouble.replaceChildren(why)
-    dialog.close()
-    changed()
+    await ask(`PATCH /api/bots/${encodeURIComponent(bot.id)}`, change)
+    const place = change.hidden ? '' : where?.chosen()
+    if (place) await placeMove.start(bot.id, place)
   }
-  const dialog = h(
-    'dialog',
-    { 'aria-labelledby': 'change-bot', onclose: () => dialog.remove() },
-    h(
-      'form',
-      {
-        onsubmit(event) {
-          event.preventDefault()
-          save({ name: name.value })
-        },
-      },
-      h('h2', { id: 'change-bot' }, 'Change this bot'),
-      h('label', {}, 'Name', name),
-      where?.element,
-      trouble,
-      h(
-        'p',
-        { class: 'buttons' },
-        h('button', { type: 'button', class: 'quiet apart', onclick: () => save({ hidden: true }) }, 'Archive'),
-        h('button', { type: 'button', class: 'quiet', onclick: () => dialog.close() }, 'Cancel'),
-        h('button', {}, 'Save'),
-      ),
-      h('p', { class: 'soft' }, 'An archived bot leaves the list. You can bring it back in Settings.'),
-    ),
-  )
-  // A double click asks once.
-  if (document.querySelector('dialog')) return
-  document.body.append(dialog)
-  dialog.showModal()
+  const fields = [h('label', {}, 'Name', name), where?.element]
+  openForm('Change this bot', fields, 'Save', () => save({ name: name.value }), {
+    done: changed,
+    beside: { label: 'Archive', run: () => save({ hidden: true }) },
+    note: 'An archived bot leaves the list. You can bring it back in Settings.',
+  })
   name.select()
 }
 

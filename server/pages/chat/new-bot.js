@@ -1,12 +1,12 @@
 import { attempt } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
+import { openForm } from '../shared/open-form.js'
 import { ask } from '../shared/server.js'
 import { NAMES, placesIn } from './elsewhere.js'
 
 /** Asks for a name and, unless the bot is to live here, for its place. Goes to the bot once it is there. */
 export async function newBot({ made, here }) {
   const others = here ? [] : await placesThatMake()
-  const trouble = h('p', { class: 'trouble', role: 'alert' })
   const name = h('input', { name: 'name', required: true, maxlength: 80, autocomplete: 'off', dir: 'auto' })
   const place = h(
     'select',
@@ -20,36 +20,10 @@ export async function newBot({ made, here }) {
     h('option', { value: '' }, 'Here'),
     others.map((other) => h('option', { value: other.key }, other.name ?? NAMES[other.key])),
   )
-  const dialog = h(
-    'dialog',
-    { 'aria-labelledby': 'new-bot', onclose: () => dialog.remove() },
-    h(
-      'form',
-      {
-        async onsubmit(event) {
-          event.preventDefault()
-          const { value: bot, trouble: why } = await attempt(() => make(place.value, name.value))
-          if (why) return trouble.replaceChildren(why)
-          dialog.close()
-          if (bot) made(bot, place.value)
-        },
-      },
-      h('h2', { id: 'new-bot' }, 'New bot'),
-      h('label', {}, 'Name', name),
-      others.length > 0 && h('label', {}, 'Where it lives', place),
-      trouble,
-      h(
-        'p',
-        { class: 'buttons' },
-        h('button', { type: 'button', class: 'quiet', onclick: () => dialog.close() }, 'Cancel'),
-        h('button', {}, 'Create'),
-      ),
-    ),
-  )
-  // A double click asks once.
-  if (document.querySelector('dialog')) return
-  document.body.append(dialog)
-  dialog.showModal()
+  const fields = [h('label', {}, 'Name', name), others.length > 0 && h('label', {}, 'Where it lives', place)]
+  openForm('New bot', fields, 'Create', () => make(place.value, name.value), {
+    done: (bot) => bot && made(bot, place.value),
+  })
 }
 
 /** This page makes bots on the person's own servers too. To My Cloud, or to this computer, the desktop takes the window. */

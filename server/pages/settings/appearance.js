@@ -1,4 +1,4 @@
-import { choice, fact, group, live, toggle } from '../shared/controls.js'
+import { choice, fact, group, live, toggle, toldHere } from '../shared/controls.js'
 
 const LANGUAGES = [
   'de',
@@ -47,14 +47,7 @@ export default async ({ fwb }) => [
 /** Also what is lent, or at home here all day, starts the app: unseen, and whatever the person has chosen. */
 function start({ openAtLogin, alwaysOnHome }) {
   const isStarted = async ({ on }) => !on && (await alwaysOnHome?.state())?.openAtLogin === true
-  let hear
-  const byItself = {
-    state: async () => isStarted(await openAtLogin.state()),
-    onState(run) {
-      hear = run
-      return () => {}
-    },
-  }
+  const byItself = toldHere(async () => isStarted(await openAtLogin.state()))
   return group(
     'Start',
     undefined,
@@ -63,7 +56,7 @@ function start({ openAtLogin, alwaysOnHome }) {
       read: async () => (await openAtLogin.state()).on,
       async change(wish) {
         const state = await openAtLogin.set(wish)
-        hear(await isStarted(state))
+        byItself.tell(await isStarted(state))
         return state.on
       },
     }),

@@ -1,4 +1,4 @@
-import { action, choice, fact, group, live, toggle } from '../shared/controls.js'
+import { action, choice, fact, group, live, toggle, toldHere } from '../shared/controls.js'
 
 const WORDS = { granted: 'Allowed', allowed: 'Allowed', 'not-determined': 'Not asked yet', default: 'Not asked yet' }
 const inWords = (state) => WORDS[state] ?? 'Not allowed'
@@ -37,20 +37,16 @@ async function notes({ status, test, openSettings }) {
   const state = (known) => [fact('Show notifications', NOTES[known] ?? 'Not allowed', about)]
   if (!now || now.state === 'unsupported') return state(now?.state)
 
-  let changed
-  const onState = (run) => {
-    changed = run
-    return () => {}
-  }
+  const told = toldHere(() => now)
   async function tryOne() {
     const result = await test({ title: 'Hello!', body: 'This is how your bots tell you something.' })
-    changed(result)
+    told.tell(result)
     const { tested, detail } = result
     if (!TRIED[tested]) throw new Error(`Your system didn’t show it. ${detail ?? ''}`.trim())
     return TRIED[tested]
   }
   return [
-    live({ state: () => now, onState }, ({ state: known }) => known, state),
+    live(told, ({ state: known }) => known, state),
     action('See what one looks like', 'Try one', tryOne),
     now.settings && action('In your system’s settings', 'Open', () => openSettings()),
   ]
@@ -60,18 +56,11 @@ async function notes({ status, test, openSettings }) {
 async function talk({ state, set }) {
   const { available, enabled, key, keys, taken } = await state()
   if (!available) return [fact('Your bot can’t be called by a key on this computer.')]
-  let changed
+  const told = toldHere(() => taken)
   async function change(to) {
     const now = await set(to)
-    changed(now.taken)
+    told.tell(now.taken)
     return now
-  }
-  const told = {
-    state: () => taken,
-    onState(run) {
-      changed = run
-      return () => {}
-    },
   }
   return [
     toggle('Talk from any app', {

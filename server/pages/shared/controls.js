@@ -193,6 +193,19 @@ export function live({ state, onState }, read, draw) {
   return now
 }
 
+/** For `live`, what changes by this page's own doing alone: `tell` shows it. */
+export function toldHere(state) {
+  let hear
+  return {
+    state,
+    onState(run) {
+      hear = run
+      return () => {}
+    },
+    tell: (now) => hear(now),
+  }
+}
+
 const LOOK_MS = 5_000
 /**
  * For `live`, what nobody tells of when it changes: `state` is asked again for as long as somebody can see the element.
@@ -221,7 +234,8 @@ export function looked(state, element, { everyMs = LOOK_MS, left = () => {} } = 
 }
 
 let lists = 0
-function field(name, { label, options, value, type = 'text', placeholder, suggestions }) {
+/** Something to fill in, under its label. */
+export function field(name, { label, options, value, type = 'text', placeholder, suggestions }) {
   const control = options
     ? h(
         'select',
