@@ -1,5 +1,6 @@
 import { withoutMissing } from '../../ground/forms.ts'
 import type { CloudListEntry } from '../clouds/cloud-list.ts'
+import { cloudState } from '../clouds/listed-cloud.ts'
 import type { CloudOperation } from '../clouds/operation.ts'
 import type { OwnServer } from './home.ts'
 
@@ -48,11 +49,9 @@ export const botsAreOn = ({ name }: OwnServer, why = ''): HomeView => ({
 
 /** The screen of a listed Cloud that doesn't open; nothing for one that does. */
 export function cloudScreen(entry: CloudListEntry | undefined): HomeView | undefined {
-  if (!entry) return undefined
-  const { status, name, deleteAfter: deleteAt, removable, setup } = entry
-  if (status === 'setting_up') return withoutMissing({ screen: 'setup' as const, step: setup?.step })
-  if (status === 'ended' || status === 'stopped')
-    return withoutMissing({ screen: 'ended' as const, name, deleteAt, removable })
-  if (status === 'checkout') return withoutMissing({ screen: 'checkout' as const, name, removable })
-  return status === 'payment_problem' ? withoutMissing({ screen: 'payment' as const, name, removable }) : undefined
+  const screen = cloudState(entry)
+  if (!entry || !screen) return undefined
+  const { name, deleteAfter, removable, setup } = entry
+  if (screen === 'setup') return withoutMissing({ screen, step: setup?.step })
+  return withoutMissing({ screen, name, deleteAt: screen === 'ended' ? deleteAfter : undefined, removable })
 }

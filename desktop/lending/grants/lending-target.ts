@@ -2,6 +2,7 @@ import type { CloudAccountClient } from '../../cloud/cloud-account/cloud-account
 import type { CloudAccountState } from '../../cloud/clouds/account-state.ts'
 import { otherOwnClouds } from '../../cloud/clouds/own-clouds.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
+import { isHandSaved } from '../../places/environments/hand-saved.ts'
 import { OWN_HOME } from './servers.ts'
 import type { SignIn } from './standing.ts'
 
@@ -68,7 +69,7 @@ export function createLendingTarget({
       const known = read()?.known
       const mine = cloudAt(known?.mine)
       const others = places().filter((place) => place !== mine && isOther(known, place))
-      const home = places().filter((place) => isOwnHome(place) && !place.home && !place.cloud && !place.team)
+      const home = places().filter((place) => isOwnHome(place) && isHandSaved(place))
       return [...(mine ? [mine] : []), ...others, ...home]
     },
     /** For My Cloud without a place, and for every place that isn't the person's: no grant elsewhere fits that. */
