@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Child } from '../../platform/children.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
+import { agrees } from '../ground/agrees.ts'
 import { realClock, wait } from '../ground/clock.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { activeRemote, LOCAL_ID } from '../ground/saved-places/environments.ts'
@@ -96,10 +97,8 @@ export function wireOrganization({
       message: t(`native.dialog.org.${isOther ? 'msgCompanion' : 'msgHosted'}`, { name }),
       detail: address ? `${address}\n\n${consequence}` : consequence,
       buttons: [t(`native.dialog.org.${isOther ? 'disconnect' : 'useHere'}`), t('native.common.cancel')],
-      preferred: 1,
-      cancel: 1,
     } as const
-    return (await desk.ask(question, mainWindow.current())) === 0
+    return agrees(desk, question, mainWindow.current())
   }
 
   async function openSettings() {

@@ -1,5 +1,6 @@
 import type { Launching } from '../app/launch/begin-launch.ts'
 import type { CloudAccountState } from '../cloud/clouds/account-state.ts'
+import { agrees } from '../ground/agrees.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Team } from '../moves/teams/team-join.ts'
@@ -37,9 +38,8 @@ export function wireTeams({
       detail: t('native.teamLink.otherDetail', { email }),
       buttons: [t('native.teamLink.signIn'), t('native.common.cancel')],
       preferred: 0,
-      cancel: 1,
     } as const
-    return (await desk.ask(question, mainWindow.current())) === 0
+    return agrees(desk, question, mainWindow.current())
   }
 
   async function load() {

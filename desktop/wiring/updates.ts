@@ -1,5 +1,6 @@
 import { createLaunchLog } from '../app/launch/launch-log.ts'
 import { installUpdaterChannels } from '../app/updates/updater-channels.ts'
+import { agrees } from '../ground/agrees.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { Log } from '../ground/log.ts'
@@ -37,17 +38,17 @@ export function wireUpdates(
   async function confirmRestart(version: string, server: string) {
     const window = mainWindow.current()
     if (!window) return false
-    const pressed = await desk.ask(
+    return agrees(
+      desk,
       {
         kind: 'question',
         message: t('native.update.forServer', { version, server }),
         detail: t('native.update.forServerDetail'),
         buttons: [t('native.update.restartNow'), t('native.update.notNow')],
-        cancel: 1,
+        preferred: 0,
       },
       window,
     )
-    return pressed === 0
   }
 
   const { open, opened } = onFirstUse(async () => {

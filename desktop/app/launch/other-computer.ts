@@ -1,4 +1,5 @@
 import type { Desk } from '../../../platform/desk.ts'
+import { agrees } from '../../ground/agrees.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { clearRecordsFromOtherMachines } from '../../this-computer/lease/clear-records.ts'
 import { damagedRecords, recordsOfOther } from '../../this-computer/lease/data-dir-lease.ts'
@@ -34,15 +35,13 @@ export function createFreeFromOther({
   async function ask(dir: string, records: string[]) {
     if (refused.has(dir)) return false
     refused.add(dir)
-    const button = await desk.ask({
+    const isAlone = await agrees(desk, {
       kind: 'error',
       message: t('native.boot.unsafe.title'),
       detail: otherMachineAdvice(records, t).trim(),
       buttons: [t('native.boot.notShared'), t(dir === defaultDir ? 'native.tray.quit' : 'native.common.cancel')],
-      preferred: 1,
-      cancel: 1,
     })
-    if (button !== 0) return false
+    if (!isAlone) return false
     refused.delete(dir)
     for (const path of damagedRecords(dir, machine)) machine.files.remove(path)
     clearRecordsFromOtherMachines(dir, machine)

@@ -1,5 +1,6 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { agrees } from '../../ground/agrees.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
@@ -55,8 +56,8 @@ export function createAskBox({
       { ...ask, bot, why },
       { cloud: foreignText(place.name, NAME_MOST), device: deviceWord(platform), t },
     )
-    const pressed = await desk.ask({ kind: 'question', ...words, preferred: 0, cancel: 1 }, over, signal)
+    const isAllowed = await agrees(desk, { kind: 'question', ...words, preferred: 0 }, over, signal)
     if (signal.aborted) return undefined
-    return pressed === 0 ? 'turn-on' : 'not-now'
+    return isAllowed ? 'turn-on' : 'not-now'
   }
 }

@@ -1,5 +1,6 @@
-import type { Desk, Question } from '../../../platform/desk.ts'
+import type { Desk } from '../../../platform/desk.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { agrees } from '../../ground/agrees.ts'
 import { type Clock, isWithin, realClock, wait } from '../../ground/clock.ts'
 import { isRecord } from '../../ground/forms.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
@@ -108,16 +109,14 @@ export function createServerLending(needs: ServerLendingNeeds) {
   }
 
   /** Anybody can call a server "My Cloud", so its address stands there, too. */
-  async function agrees({ name, origin }: RemoteEntry, to: 'lend.own' | 'dialog.share', yes: string) {
-    const question: Question = {
-      kind: 'question',
+  function letsUse({ name, origin }: RemoteEntry, to: 'lend.own' | 'dialog.share', yes: string) {
+    const question = {
+      kind: 'question' as const,
       message: t(`native.${to}.title`, { name: foreignText(name, NAME_MOST) }),
       detail: t(`native.${to}.detail`, { origin }),
       buttons: [t(`native.${to}.${yes}`), t('native.dialog.share.notNow')],
-      preferred: 1,
-      cancel: 1,
     }
-    return (await desk.ask(question, window())) === 0
+    return agrees(desk, question, window())
   }
 
   /** Lends to a server once the person says yes. While they are asked, whoever wants the same has their answer. */
@@ -126,7 +125,7 @@ export function createServerLending(needs: ServerLendingNeeds) {
     const open = boxesOpen.get(place.id)
     if (open) return open
     const answer = (async () => {
-      const isAllowed = await agrees(place, 'lend.own', 'allow')
+      const isAllowed = await letsUse(place, 'lend.own', 'allow')
       if (isAllowed) await lendAtFirst(place)
       return isAllowed
     })().finally(() => boxesOpen.delete(place.id))
@@ -246,7 +245,7 @@ export function createServerLending(needs: ServerLendingNeeds) {
     if (offered !== false || !(await othersAllowed())) return
     const found = await sharing.observe(place)
     if (!found || !isShown()) return
-    const chooses = await agrees(place, 'dialog.share', 'choose')
+    const chooses = await letsUse(place, 'dialog.share', 'choose')
     sharing.decline(place, found)
     if (chooses) await needs.openSettings(place.id)
   }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Desk, Question } from '../../../platform/desk.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { agrees } from '../../ground/agrees.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { LookAtFolder } from '../grants/folders.ts'
@@ -34,11 +35,8 @@ export function createLendingBoxes({
 }) {
   let isAskingForTerminal = false
 
-  async function agrees(question: Pick<Question, 'message' | 'detail'> & { yes: string }, over = window()) {
-    const { yes, ...said } = question
-    const buttons = [yes, t('native.common.cancel')]
-    return (await desk.ask({ kind: 'warning', ...said, buttons, preferred: 1, cancel: 1 }, over)) === 0
-  }
+  const allows = ({ yes, ...said }: Pick<Question, 'message' | 'detail'> & { yes: string }) =>
+    agrees(desk, { ...said, buttons: [yes, t('native.common.cancel')] }, window())
 
   return {
     /** Lets the person's Clouds run commands here, or no more. Answers whether `lend` did it. */
@@ -51,8 +49,7 @@ export function createLendingBoxes({
           detail: t('native.lend.terminalDetail'),
           yes: t('native.lend.terminalAllow'),
         }
-        // It may be asked while no window is open, or another app's is in front.
-        const isAllowed = await agrees(question, undefined).finally(() => {
+        const isAllowed = await allows(question).finally(() => {
           isAskingForTerminal = false
         })
         if (!isAllowed) return false
@@ -63,7 +60,7 @@ export function createLendingBoxes({
 
     /** Whether the person lets a Cloud drive their own browser, with all that they are signed in to. */
     lendChrome: ({ name }: RemoteEntry): Promise<boolean> =>
-      agrees({
+      allows({
         message: t('native.lend.chromeTitle', { name: foreignText(name, NAME_MOST) }),
         detail: t('native.lend.chromeDetail'),
         yes: t('native.lend.chromeAllow'),
@@ -79,7 +76,7 @@ export function createLendingBoxes({
       const { folder } = found
       const whole = folder.home ? 'home' : folder.system && 'drive'
       if (!whole) return folder
-      const isMeant = await agrees({
+      const isMeant = await allows({
         message: t(`native.lend.${whole}.title`, { path: foreignText(folder.path, PATH_MOST) }),
         detail: t(`native.lend.${whole}.detail`),
         yes: t(`native.lend.${whole}.button`),
@@ -93,14 +90,14 @@ export function createLendingBoxes({
       const wide = access.folders.filter(({ write, home, system }) => write && (home || system))
       if (wide.length > 0) {
         const paths = wide.map(({ path }) => foreignText(path, PATH_MOST)).join(', ')
-        const isMeant = await agrees({
+        const isMeant = await allows({
           message: t('native.lend.wholeEdits.title', { name }),
           detail: t('native.lend.wholeEdits.detail', { paths }),
           yes: t('native.lend.wholeEdits.button'),
         })
         if (!isMeant) return false
       }
-      return agrees({
+      return allows({
         message: t('native.lend.allow.title', { name }),
         detail: accessDetail(place, access, t),
         yes: t('native.lend.allow.button'),

@@ -1,13 +1,13 @@
 import type { Sender } from '../../../platform/hub.ts'
 import type { Shell } from '../../../platform/shell.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { agrees } from '../../ground/agrees.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { AppPermissions } from '../permissions/app-permissions.ts'
 import { answerRows, type Row } from '../senders/channel-rows.ts'
 import { type Guard, localOnly } from '../senders/local-origin.ts'
 import { openBlankTerminal } from './blank-terminal.ts'
 import { writeClipboardText } from './clipboard-write.ts'
-import { createConfirm } from './confirm.ts'
 import { externalLinkUrl } from './external-link.ts'
 import { askForMicrophone, type MicrophoneAccess, microphoneStatus, openPrivacySettings } from './privacy-settings.ts'
 
@@ -32,7 +32,6 @@ export function installComputerChannels(needs: ComputerChannelNeeds) {
   const { shell, mainWindow, thisComputerOnly, localWorkspaceOnly, permissions, microphone, t } = needs
   const { platform = process.platform } = needs
   const { hub, desk } = shell
-  const confirm = createConfirm({ desk, mainWindow })
   const anyPage: Guard = (_channel, handler) => handler
 
   const rows: Row[] = [
@@ -87,6 +86,8 @@ export function installComputerChannels(needs: ComputerChannelNeeds) {
 
   async function answerQuestion(_from: Sender, message: unknown): Promise<boolean> {
     if (typeof message !== 'string' || !message.trim() || message.length > LONGEST_QUESTION) return false
-    return confirm({ message, buttons: [t('native.common.ok'), t('native.common.cancel')] })
+    const window = mainWindow()
+    const buttons = [t('native.common.ok'), t('native.common.cancel')]
+    return window !== undefined && agrees(desk, { message, buttons }, window)
   }
 }

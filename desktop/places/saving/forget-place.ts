@@ -1,6 +1,7 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { Profile } from '../../../platform/profiles.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { agrees } from '../../ground/agrees.ts'
 import type { Log } from '../../ground/log.ts'
 import { send } from '../../ground/requests.ts'
 import {
@@ -86,20 +87,16 @@ export function createForgetPlace(needs: Needs) {
 
   const leave = () => toThisComputer().catch((error) => log(`forget environment: ${error.message}`))
 
-  async function personAgrees({ name }: RemoteEntry): Promise<boolean> {
-    const pressed = await desk.ask(
+  const personAgrees = ({ name }: RemoteEntry) =>
+    agrees(
+      desk,
       {
-        kind: 'warning',
         message: t('native.dialog.removeServer.title', { name }),
         detail: t('native.dialog.removeServer.detail'),
         buttons: [t('native.dialog.removeServer.button'), t('native.common.cancel')],
-        preferred: 1,
-        cancel: 1,
       },
       mainWindow(),
     )
-    return pressed === 0
-  }
 
   async function signOut(origin: string): Promise<boolean> {
     try {

@@ -1,5 +1,6 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { agrees } from '../../ground/agrees.ts'
 import { activeRemote, isRemote, type RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { withMicrophone } from '../environments/edits.ts'
@@ -39,14 +40,13 @@ export function createMicrophoneConsent({
 
   async function askFor({ id, name, origin, microphone }: RemoteEntry, left: AbortSignal) {
     if (microphone && (await servers.mayHear(origin))) return
-    const pressed = await desk.ask(
+    const isAllowed = await agrees(
+      desk,
       {
         kind: 'question',
         message: t('native.dialog.mic.title', { name }),
         detail: t('native.dialog.mic.detail', { host: new URL(origin).host }),
         buttons: [t('native.dialog.mic.allow'), t('native.dialog.mic.deny')],
-        preferred: 1,
-        cancel: 1,
       },
       mainWindow(),
       left,
@@ -55,7 +55,7 @@ export function createMicrophoneConsent({
     const now = places.current()
     const isSaved = now.environments.some((entry) => isRemote(entry) && entry.id === id && entry.origin === origin)
     if (!isSaved) return
-    if (pressed !== 0) return void refused.add(origin)
+    if (!isAllowed) return void refused.add(origin)
     await servers.letHear(origin)
     places.persistEnvironments(withMicrophone(places.current(), id))
   }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Desk } from '../../../platform/desk.ts'
 import type { Profile } from '../../../platform/profiles.ts'
 import type { MainWindow } from '../../app/main-window/main-window.ts'
+import { agrees } from '../../ground/agrees.ts'
 import { toldError } from '../../ground/full-disk.ts'
 import { oneLine } from '../../ground/saved-places/cleaning.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
@@ -39,7 +40,8 @@ export function createServerFromLink(needs: Needs) {
 
   async function ask({ origin, label, code, credential }: FoundServer): Promise<boolean> {
     const about = t(code || credential ? 'native.dialog.connect.withCode' : 'native.dialog.connect.noCode')
-    const pressed = await desk.ask(
+    return agrees(
+      desk,
       {
         kind: 'question',
         message: t('native.dialog.connect.title', { host: label }),
@@ -47,11 +49,9 @@ export function createServerFromLink(needs: Needs) {
         detail: `${origin}\n${about}`,
         buttons: [t('native.dialog.connect.button'), t('native.common.cancel')],
         preferred: 0,
-        cancel: 1,
       },
       mainWindow.current(),
     )
-    return pressed === 0
   }
 
   async function open(found: FoundServer, wanted?: unknown) {

@@ -1,5 +1,6 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { agrees } from '../../ground/agrees.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { Avoided } from './doubted-place.ts'
 
@@ -19,13 +20,11 @@ export async function tellAvoided(
     silent: () => t('native.connect.unreachable', { host: new URL(origin).host }),
   }
   const question = {
-    kind: 'warning',
     message: t('native.dialog.unreachable.title', { name }),
     detail: reasons[why](),
     buttons: [t('cloudHome.tryAgain'), t('native.common.ok')],
     // Only a click opens what may be somebody else's page.
     preferred: 1,
-    cancel: 1,
-  } as const
-  if ((await desk.ask(question, window)) === 0) open(id)
+  }
+  if (await agrees(desk, question, window)) open(id)
 }

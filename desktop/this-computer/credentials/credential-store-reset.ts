@@ -1,6 +1,7 @@
 import type { Desk } from '../../../platform/desk.ts'
 import type { Hub, Sender } from '../../../platform/hub.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
+import { agrees } from '../../ground/agrees.ts'
 import { toldError } from '../../ground/full-disk.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { Guard } from '../../pages/senders/local-origin.ts'
@@ -41,18 +42,16 @@ async function resetUnreadableCredentials(
   over: AppWindow | undefined,
 ): Promise<ResetOutcome> {
   if (!store.unreadable()) return 'readable'
-  const pressed = await desk.ask(
+  const isWanted = await agrees(
+    desk,
     {
-      kind: 'warning',
       message: t('native.dialog.resetSavedKeys.title'),
       detail: t('native.dialog.resetSavedKeys.detail', { app: appName }),
       buttons: [t('native.dialog.resetSavedKeys.button'), t('native.common.cancel')],
-      preferred: 1,
-      cancel: 1,
     },
     over,
   )
-  if (pressed !== 0) return 'cancelled'
+  if (!isWanted) return 'cancelled'
   // The keyring opened meanwhile.
   if (!store.unreadable()) return 'readable'
   // Nothing would start again.

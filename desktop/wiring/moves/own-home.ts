@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { agrees } from '../../ground/agrees.ts'
 import { onFirstUse } from '../../ground/first-use.ts'
 import { savedPlace } from '../../ground/saved-places/environments.ts'
 import { reasonOf, runSteps, type Step } from '../../ground/steps.ts'
@@ -56,13 +57,10 @@ export function wireOwnHome({ changed: drawn, chosen, ...needs }: Needs) {
     begun: () => runSteps(chosen, log),
     async leaves(name) {
       const question = {
-        kind: 'warning',
         message: t('native.home.serverChanged', { name }),
         buttons: [t('native.dialog.hanging.leave'), t('native.common.cancel')],
-        preferred: 1,
-        cancel: 1,
-      } as const
-      if ((await shell.desk.ask(question, needs.mainWindow.current())) !== 0) return false
+      }
+      if (!(await agrees(shell.desk, question, needs.mainWindow.current()))) return false
       // The window follows the bots only where nobody looks at another place.
       places.stayHere()
       return true

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { Sender } from '../../../platform/hub.ts'
 import type { CloudTarget } from '../../cloud/sessions/owner-session.ts'
+import { agrees } from '../../ground/agrees.ts'
 import { onFirstUse } from '../../ground/first-use.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { SharedHere } from '../../moves/bot-moves/into-team.ts'
@@ -80,10 +81,9 @@ export function wireTeamMoves({
   }
 
   /** Over the page, which can't draw or answer it. */
-  async function confirm({ message, detail, buttons }: ConfirmWords): Promise<boolean> {
+  async function confirm(words: ConfirmWords): Promise<boolean> {
     const window = mainWindow.current()
-    if (!window) return false
-    return (await desk.ask({ kind: 'warning', message, detail, buttons, preferred: 1, cancel: 1 }, window)) === 0
+    return window !== undefined && agrees(desk, words, window)
   }
 
   /** The launch doesn't wait for all this to load. */
