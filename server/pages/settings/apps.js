@@ -1,10 +1,9 @@
-import { action, entry, group, toggle } from '../shared/controls.js'
+import { action, entry, group, TRY_LATER, toggle } from '../shared/controls.js'
 import { ask } from '../shared/server.js'
 
 const REASONS = {
   unavailable: 'Apps can’t be put among your programs here.',
   taken: 'Something of your own has this name there.',
-  failed: 'That didn’t work. Please try again later.',
   'no-desktop': 'There is no Desktop folder here.',
   'not-installed': 'It is no longer among your programs.',
 }
@@ -64,7 +63,7 @@ function rowsOf({ id, kind, name }, { appInstall, localApps }) {
 }
 
 function done(answer) {
-  if (!answer.ok) throw new Error(REASONS[answer.reason] ?? REASONS.failed)
+  if (!answer.ok) throw new Error(REASONS[answer.reason] ?? TRY_LATER)
   if (answer.left) throw new Error('What you changed there yourself is still in its place.')
   return answer
 }

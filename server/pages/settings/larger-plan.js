@@ -1,9 +1,8 @@
-import { action, entry, group, live } from '../shared/controls.js'
+import { action, entry, group, live, TRY_LATER } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 import { PLAN, toChoose } from '../shared/new-cloud.js'
 import { day, planName, price } from '../shared/plan-words.js'
 
-const TRY_LATER = 'That didn’t work. Please try again later.'
 const UNDER_WAY = {
   pending: 'Your payment is on its way. Your new plan shows here once it has arrived.',
   unconfirmed: 'Nobody has answered yet. Your new plan shows here once it counts.',

@@ -1,4 +1,4 @@
-import { action, entry, fact, group, live, looked } from '../shared/controls.js'
+import { action, entry, fact, group, live, looked, TRY_LATER } from '../shared/controls.js'
 import { hears } from '../shared/elements.js'
 import {
   comingCloud,
@@ -75,7 +75,7 @@ export default ({ fwb }) => {
   }
   /** What came of cancelling, or of keeping the plan. Where it worked, the first row says so. */
   async function renewed({ outcome }) {
-    if (outcome === 'failed') throw new Error('That didn’t work. Please try again later.')
+    if (outcome === 'failed') throw new Error(TRY_LATER)
     if (outcome === 'browser') return 'Your browser goes on with it.'
     await readAgain()
     return ''

@@ -1,15 +1,14 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
 import { newServer } from '../shared/new-server.js'
+import { ABOUT, saved } from '../shared/new-workspace.js'
 import { newServerOverSsh } from './over-ssh.js'
 import { ownPlaces } from './own-places.js'
 import { placeColor, toOthers } from './this-place.js'
 
-const NAMES = { name: 'A name has letters or digits.', taken: 'Another one has this name.' }
-
 /** Only this computer's page learns what other places there are. */
 export default async ({ fwb }) => {
   const { workspaces, environments } = fwb
-  const [{ environments: saved }, { hasCloud }] = await Promise.all([environments.state(), fwb.cloudAdd.state()])
+  const [{ environments: places }, { hasCloud }] = await Promise.all([environments.state(), fwb.cloudAdd.state()])
   const own = ownPlaces(fwb)
   await own.draw()
   return [
@@ -19,7 +18,7 @@ export default async ({ fwb }) => {
       fact('This computer', 'On screen'),
       fwb.cloudAccount && clouds(fwb.cloudAccount),
       own.area,
-      saved.length > 0 && toOthers(fwb),
+      places.length > 0 && toOthers(fwb),
       hasCloud && phone(fwb),
     ),
     group(
@@ -37,13 +36,9 @@ export default async ({ fwb }) => {
       entry(
         'A workspace on this computer',
         'Make it',
-        async ({ name }) => {
-          const { outcome } = await workspaces.local.create(name)
-          if (outcome !== 'made') throw new Error(NAMES[outcome] ?? 'That didn’t work. Please try again later.')
-          return ''
-        },
+        ({ name }) => workspaces.local.create(name).then(saved),
         { name: 'Name' },
-        { about: 'It has bots and conversations of its own, as for work and for home.' },
+        { about: ABOUT },
       ),
     ),
     newServerOverSsh(fwb, own.draw),

@@ -117,13 +117,14 @@ export function operation(label, run, asked = {}, { main = false, more } = {}) {
   return form
 }
 
+export const TRY_LATER = 'That didn’t work. Please try again later.'
 const PLAIN = ['opened', 'saved', 'removed', 'gone', 'made', 'added']
 /** What came of a wish, for the person: a sentence, or nothing where it is plain to see. */
 function spoken(value) {
   if (typeof value === 'string') return value
   const { ok, outcome, message } = value ?? {}
   if (value === false || ok === false || ['failed', 'unsupported'].includes(outcome))
-    throw new Error(message ?? 'That didn’t work. Please try again later.')
+    throw new Error(message ?? TRY_LATER)
   return message ?? (outcome && !PLAIN.includes(outcome) ? inWords(value) : '')
 }
 

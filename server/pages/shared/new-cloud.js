@@ -1,4 +1,4 @@
-import { action, entry, fact, group, live } from './controls.js'
+import { action, entry, fact, group, live, TRY_LATER } from './controls.js'
 import { planName, price } from './plan-words.js'
 import { chosen, color } from './swatches.js'
 
@@ -15,7 +15,6 @@ const BLOCKED = {
   conflict: 'Your account pays for a plan already.',
   'rate-limited': 'That was too often. Wait a few minutes.',
 }
-const TRY_LATER = 'That didn’t work. Please try again later.'
 
 /** What came of a checkout. */
 export function inWords({ outcome, blocked }) {

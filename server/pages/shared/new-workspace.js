@@ -1,3 +1,4 @@
+import { TRY_LATER } from './controls.js'
 import { chosen, color } from './swatches.js'
 
 /** What a workspace on this computer is for. */
@@ -16,5 +17,5 @@ const NOT_SAVED = {
 /** What came of a change, where it isn't plain to see. */
 export function saved({ outcome }) {
   if (['saved', 'removed', 'gone', 'made'].includes(outcome)) return ''
-  throw new Error(NOT_SAVED[outcome] ?? 'That didn’t work. Please try again later.')
+  throw new Error(NOT_SAVED[outcome] ?? TRY_LATER)
 }
