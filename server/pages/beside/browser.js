@@ -2,6 +2,7 @@ import { attempt } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 import { ask, oneAtATime } from '../shared/server.js'
 import { keepLaid } from './native-place.js'
+import { panel } from './panel.js'
 import { bringSignIn } from './sign-in.js'
 
 /** What a bot's browser shows, beside the conversation with it. The page there is the desktop's, laid over this one. */
@@ -22,15 +23,8 @@ export function browserBeside({ bot: { id, name }, hide }) {
     { class: 'quiet', onclick: () => bringSignIn({ bot: id, site: state.url }) },
     'Bring a sign-in…',
   )
-  const element = h(
-    'section',
-    { class: 'beside', 'aria-label': `${name}’s browser` },
-    h(
-      'header',
-      {},
-      h('div', { class: 'who' }, h('h2', {}, title), h('p', { class: 'soft' }, address)),
-      h('button', { class: 'quiet', onclick: hide }, 'Hide'),
-    ),
+  const element = panel(
+    { label: `${name}’s browser`, title, about: address, hide },
     h('div', { class: 'deeds' }, takeOver, signIn),
     trouble,
     screen,

@@ -1,6 +1,7 @@
 import { attempt } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 import { keepLaid } from './native-place.js'
+import { panel } from './panel.js'
 
 const LOOPBACK = ['127.0.0.1', 'localhost', '[::1]']
 const PLACES = ['left', 'right']
@@ -95,20 +96,8 @@ export function desktopsBeside({ hide }) {
     address,
     h('button', { class: 'quiet' }, 'Open'),
   )
-  const element = h(
-    'section',
-    { class: 'beside', 'aria-label': 'Other desktops' },
-    h(
-      'header',
-      {},
-      h(
-        'div',
-        { class: 'who' },
-        h('h2', {}, 'Other desktops'),
-        h('p', { class: 'soft' }, 'Two at a time; you type in one of them'),
-      ),
-      h('button', { class: 'quiet', onclick: hide }, 'Hide'),
-    ),
+  const element = panel(
+    { label: 'Other desktops', about: 'Two at a time; you type in one of them', hide },
     form,
     told,
     elsewhere,

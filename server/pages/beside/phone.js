@@ -1,5 +1,6 @@
 import { attempt } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { panel } from './panel.js'
 
 /** Between two pictures, in milliseconds: nobody tells when the phone shows something else. */
 const PAUSE = 400
@@ -77,15 +78,8 @@ export function phoneBeside({ hide }) {
     key(KEYS[event.key])
   }
 
-  const element = h(
-    'section',
-    { class: 'beside phone', 'aria-label': 'Phone' },
-    h(
-      'header',
-      {},
-      h('div', { class: 'who' }, h('h2', {}, name), h('p', { class: 'soft' }, 'The one on the cable')),
-      h('button', { class: 'quiet', onclick: hide }, 'Hide'),
-    ),
+  const element = panel(
+    { label: 'Phone', title: name, about: 'The one on the cable', hide },
     h(
       'form',
       {
@@ -107,6 +101,7 @@ export function phoneBeside({ hide }) {
     trouble,
     h('div', { class: 'screen' }, picture),
   )
+  element.classList.add('phone')
 
   async function find() {
     const { value, trouble: why } = await attempt(() => androidDevice.status())
