@@ -21,8 +21,11 @@ export async function botsHome(moves) {
     if (moved) return { are: 'away' }
     // While another workspace is open here, nobody can list them. The switch works all the same.
     const { bots } = await moves.botChoices().catch(() => ({ bots: [] }))
-    const called = toldApart(bots.length > 0 ? (await ask('GET /api/bots')).bots : [])
-    return { are: 'here', bots: bots.map(({ id, name }) => [id, { label: called[id] ?? name, type: 'checkbox' }]) }
+    const all = bots.length > 0 ? (await ask('GET /api/bots')).bots : []
+    const called = toldApart(all)
+    // The only one there is goes with "all of them".
+    const may = all.filter(({ hidden }) => !hidden).length > 1 ? bots : []
+    return { are: 'here', bots: may.map(({ id, name }) => [id, { label: called[id] ?? name, type: 'checkbox' }]) }
   }
   let hear = () => {}
   const now = {
@@ -40,7 +43,7 @@ export async function botsHome(moves) {
     here: ({ bots }) => [
       fact('Your bots', 'On this computer'),
       action('Move all of them to My Cloud', 'Move', () => moves.moveEverything().then(() => ALL_GO)),
-      bots.length > 1 &&
+      bots.length > 0 &&
         entry(
           'Move only some of them',
           'Move these',
@@ -89,7 +92,7 @@ export async function ownHomes({ confirm, environments, workspaces }) {
     homes.length > 0 &&
     group(
       'A server of your own as their home',
-      'All of them move there, and work there from then on. A single one moves from its own details.',
+      'All of them move there, and work there from then on. A single one moves from its own details, once one list shows the bots of all your places.',
       ...saved
         .filter(({ id }) => homes.includes(id))
         .map(({ id, name }) =>
