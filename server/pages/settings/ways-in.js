@@ -48,12 +48,13 @@ export function waysIn(companion, source) {
     const isOn = ({ routes }) => routes[id].on
     return follows(name, about, isOn, (on) => companion.setRoute(id, on))
   }
-  /** Only the relay needs somebody else's yes. */
+  /** The relay needs somebody else's yes. */
   const relay = ({ isWanted, state, code }) => [
     isWanted &&
       ['waiting', 'failed'].includes(state) &&
       fact('From anywhere', 'Not yet', RELAY[code] ?? 'The relay doesn’t answer. It is tried again by itself.'),
   ]
+  const address = (isMissing) => [isMissing && fact('The address', 'None yet', 'See “From any network” below.')]
   const note = (id) =>
     action(`“${WAYS[id][0]}” is on`, 'Keep it', async () => void told(await companion.dismissNotice(id)), {
       about: 'An update left on what your phones had used lately.',
@@ -110,6 +111,7 @@ export function waysIn(companion, source) {
       live(source, ({ routes, relayToken }) => ({ isWanted: routes.relay.on, ...relayToken }), relay),
       way('tailscale'),
       way('https'),
+      live(source, ({ routes, managedConnection }) => routes.https.on && !managedConnection.configured, address),
       live(
         source,
         ({ notices }) => notices,
