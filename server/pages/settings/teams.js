@@ -59,13 +59,17 @@ function broughtInto(team, bots, moves) {
 function intoTeam(teams, here, moves) {
   const mine = here.filter(({ hidden, movedTo }) => !hidden && !movedTo)
   const called = toldApart(mine)
-  const may = mine.length > 1 ? mine.filter(({ defaultBot, chiefOfStaff }) => !defaultBot && !chiefOfStaff) : []
+  let may = mine.length > 1 ? mine.filter(({ defaultBot, chiefOfStaff }) => !defaultBot && !chiefOfStaff) : []
   const place = h('div', { class: 'live' })
   const show = (...rows) => {
     place.replaceChildren(...rows)
     return ''
   }
 
+  const start = () =>
+    may.length > 0
+      ? choose()
+      : fact('Nobody could go now', '', 'Your Chief of Staff and your only bot stay in My Cloud.')
   const choose = () =>
     entry(
       '',
@@ -84,8 +88,9 @@ function intoTeam(teams, here, moves) {
     async function move() {
       const { refused } = await moves.moveToTeamCoded(bot, team, names(mine)[bot])
       if (refused) throw new Error(refused.message)
+      may = may.filter(({ id }) => id !== bot)
       // How it goes is said below the sections.
-      return show(choose())
+      return show(start())
     }
     return [
       fact('It takes along', '', 'Its instructions, skills, files and routines, and your conversations with it.'),
@@ -95,7 +100,6 @@ function intoTeam(teams, here, moves) {
       action('Leave it in My Cloud', 'Not now', () => show(choose())),
     ]
   }
-  if (may.length > 0) show(choose())
-  else show(fact('Nobody could go now', '', 'Your Chief of Staff and your only bot stay in My Cloud.'))
+  show(start())
   return group('Give a bot to a team', 'It works there from then on.', place)
 }
