@@ -1,6 +1,6 @@
 import { operation } from '../shared/controls.js'
 import { h, own, redraw } from '../shared/elements.js'
-import { oneAtATime } from '../shared/server.js'
+import { ask, oneAtATime } from '../shared/server.js'
 
 /** How some of the bots are on their way, for as long as there is something to say: to My Cloud, or from there to a team. */
 export function someMoveLine({ cloudSendPage: moves }) {
@@ -37,7 +37,10 @@ export function placeMoveLine({ placeMove }) {
   const element = h('div', { role: 'status' })
   const read = oneAtATime(async () => {
     const { moves } = await placeMove.state()
-    redraw(element, moves.flatMap(aboutOne))
+    const { bots } = moves.some(isBack) ? await ask('GET /api/bots') : { bots: [] }
+    // One that came back may have gone elsewhere since.
+    const away = new Set(bots.filter(({ movedTo }) => movedTo).map(({ id }) => id))
+    redraw(element, moves.filter((move) => !isBack(move) || !away.has(move.bot.id)).flatMap(aboutOne))
   })
   const callOff = async (id) => {
     const { cancelled } = await placeMove.cancel(id)
@@ -59,6 +62,8 @@ export function placeMoveLine({ placeMove }) {
   read()
   return element
 }
+
+const isBack = ({ state, to }) => state === 'done' && to.key === 'computer'
 
 function stands({ bot, to, state, progress, error, offHere }) {
   const name = own(bot.name)
