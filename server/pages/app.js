@@ -26,13 +26,13 @@ const place = { label, atHome, owner: isOwn !== false && !isGuest, team, damaged
 const chats = createChats({ side, main, place, first })
 
 document.getElementById('root').append(frame, offline, opening)
-follows(async ([area, section, ...rest]) => {
+follows(async ([area, section, ...rest], isLeft) => {
   frame.dataset.shows = section ? 'detail' : 'list'
   if (area === 'there') return chats.showInPlace(section, ...rest)
   if (area !== 'settings') return chats.show(section, ...rest)
   chats.leave()
   const { showSettings } = await import('./settings/settings.js')
-  showSettings({ side, main, place, section, told: chats.told })
+  showSettings({ side, main, place, section, told: chats.told, isLeft })
 })
 follow({
   heard: chats.heard,

@@ -19,11 +19,11 @@ async function refusedBy(fwb, place) {
 }
 
 /** The list of sections on the left, and the chosen one beside it. `told` has what the app says meanwhile. */
-export async function showSettings({ side, main, place, section, told }) {
+export async function showSettings({ side, main, place, section, told, isLeft }) {
   const { fwb } = globalThis
   /** The page is another computer's, and these settings are this one's. */
   const isGuest = fwb?.remoteClient?.active === true
-  const again = () => showSettings({ side, main, place, section, told })
+  const again = () => showSettings({ side, main, place, section, told, isLeft })
   const isOthers = fwb?.app.ownPage === false
   const refused = isOthers ? await refusedBy(fwb, place) : []
   const isThere = (id) => {
@@ -38,6 +38,7 @@ export async function showSettings({ side, main, place, section, told }) {
   const wanted = (isOthers && onOthers[section]) || (otherNames[section] ?? section)
   const shown = offered.includes(wanted) ? wanted : offered[0]
   const { default: controls } = await import(`./${shown}.js`)
+  if (isLeft()) return
 
   const link = (id) => h('button', { 'data-to': `/settings/${id}`, 'aria-current': id === shown && 'page' }, titles[id])
   /** Another place's page knows nothing of the person's account and keys: the window goes to this computer for those. */

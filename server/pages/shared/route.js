@@ -2,11 +2,16 @@ let show = () => {}
 /** What the address names couldn't be loaded. */
 let isMissing = false
 
-/** Calls this with the parts of the address now, and whenever it changes. */
+/**
+ * Calls this with the parts of the address now, and whenever it changes. What takes a while to show asks `isLeft` whether the
+ * person has gone on meanwhile.
+ */
 export function follows(run) {
   show = async () => {
+    const { pathname } = location
+    const isLeft = () => location.pathname !== pathname
     try {
-      await run(location.pathname.split('/').filter(Boolean).map(decodeURIComponent))
+      await run(pathname.split('/').filter(Boolean).map(decodeURIComponent), isLeft)
       isMissing = false
     } catch (error) {
       isMissing = true
