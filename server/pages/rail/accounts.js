@@ -1,5 +1,6 @@
-import { action, group } from '../shared/controls.js'
-import { h, hears, own } from '../shared/elements.js'
+import { action, group, live } from '../shared/controls.js'
+import { h, own } from '../shared/elements.js'
+import { oneAtATime } from '../shared/server.js'
 import { byMail, inBrowser, NOT_BY_BROWSER, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
 
 const { fwb } = globalThis
@@ -49,31 +50,34 @@ function waitingAmong(places) {
 
 /** Who is signed in here, drawn again when that changes, and signing in to one more. */
 export function accounts(email) {
-  const now = h('div')
   const more = h('div')
   let added
   let wasSignedIn
-  const draw = async () => {
+  const state = oneAtATime(async () => {
     const [{ active }, ended, { places }] = await Promise.all([
       fwb.accounts.list(),
       fwb.accounts.addResult(),
       fwb.workspaces.places(),
     ])
     added = ended ?? added
+    // What somebody is filling in stays.
+    if (wasSignedIn !== Boolean(active) || ended) drawMore(active)
+    wasSignedIn = Boolean(active)
     const others = waitingAmong(places)
     const about = active?.signIn ? 'Its sign-in has ended' : others.length > 0 ? 'In use' : 'Signed in'
-    const all = [...(active ? [{ ...active, about }] : []), ...others]
-    now.replaceChildren(
-      ...(added ? [h('p', { role: 'status' }, SIGNED_IN[added.outcome] ?? REFUSED[added.outcome])] : []),
-      ...(all.length > 0 ? [group(undefined, undefined, ...all.map(signedIn))] : []),
-    )
-    // What somebody is filling in stays.
-    if (wasSignedIn === Boolean(active) && !ended) return
-    wasSignedIn = Boolean(active)
+    return { all: [...(active ? [{ ...active, about }] : []), ...others], outcome: added?.outcome }
+  })
+  function drawMore(active) {
     const title = email ? `Sign in again as ${email}` : active ? 'Another account' : 'Sign in to Zelk Cloud'
     more.replaceChildren(signIn(title, active && !email ? 'The one in use stays signed in.' : undefined, email))
   }
-  hears(now, fwb.accounts.onChanged, draw)
-  draw()
+  const now = live(
+    { state, onState: (hear) => fwb.accounts.onChanged(async () => hear(await state())) },
+    (found) => found,
+    ({ all, outcome }) => [
+      outcome && h('p', { role: 'status' }, SIGNED_IN[outcome] ?? REFUSED[outcome]),
+      all.length > 0 && group(undefined, undefined, ...all.map(signedIn)),
+    ],
+  )
   return [now, more]
 }

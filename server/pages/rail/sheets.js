@@ -3,6 +3,7 @@ import { h, hears, unseen } from '../shared/elements.js'
 import { comingCloud, furtherCloud, newOrganization } from '../shared/new-cloud.js'
 import { newServer } from '../shared/new-server.js'
 import { ABOUT, asked, makeWorkspace } from '../shared/new-workspace.js'
+import { oneAtATime } from '../shared/server.js'
 import { accounts, folded } from './accounts.js'
 import { line } from './circles.js'
 import { hasMenu, menu } from './place-menu.js'
@@ -50,7 +51,8 @@ function placeList({ state, open, show, why }) {
     list.replaceChildren(...now.places.map(row))
     list.querySelectorAll('button')[keyboardAt]?.focus()
   }
-  hears(list, fwb.workspaces.onChanged, async () => draw(await fwb.workspaces.places()))
+  const read = oneAtATime(async () => draw(await fwb.workspaces.places()))
+  hears(list, fwb.workspaces.onChanged, read)
   draw(state)
   return [list, trouble]
 }

@@ -4,7 +4,7 @@ import { ownUpdates } from './own-updates.js'
 
 export default ({ fwb, place }) => [
   group(undefined, undefined, fact('Version', fwb.app.version), ...(fwb.updater ? ownUpdates(fwb.updater) : [])),
-  (fwb.openLogsFolder || fwb.relaunch) &&
+  (place.atHome || fwb.openLogsFolder) &&
     group(
       'When something is wrong',
       undefined,
