@@ -1,5 +1,6 @@
 import { attempt } from './shared/controls.js'
 import { h, own } from './shared/elements.js'
+import { clock, day } from './shared/figures.js'
 import { signIn } from './shared/sign-in.js'
 
 /** This computer's screen: why the person's Cloud isn't shown, and what they can do. The app opens it as soon as it can. */
@@ -19,8 +20,6 @@ const CAUSES = {
   host: 'The hosting provider restarts it.',
   no_answer: 'It runs, but doesn’t answer.',
 }
-const time = (at) => new Date(at).toLocaleTimeString([], { timeStyle: 'short' })
-const day = (at) => new Date(at).toLocaleDateString([], { dateStyle: 'long' })
 
 /** What each screen says, and its buttons. */
 const screens = {
@@ -33,7 +32,7 @@ const screens = {
   working: (name, { operation }) => ({
     title: [name, ' is busy'],
     line: operation.expectedAt
-      ? `It should be back at ${time(operation.expectedAt)}. Nothing is lost.`
+      ? `It should be back at ${clock(operation.expectedAt)}. Nothing is lost.`
       : 'It comes back by itself. Nothing is lost.',
   }),
   offline: (name, { reason, cause, host, held, retryAt }) => ({
@@ -41,7 +40,7 @@ const screens = {
     line: [
       retryAt && 'This computer signed in very often just now.',
       host ? `This network doesn’t seem to let the app reach ${host}.` : (reason ?? CAUSES[cause]),
-      retryAt ? `The next try is at ${time(retryAt)}.` : !held && 'The app keeps trying.',
+      retryAt ? `The next try is at ${clock(retryAt)}.` : !held && 'The app keeps trying.',
     ]
       .filter(Boolean)
       .join(' '),

@@ -1,5 +1,6 @@
 import { operation } from '../shared/controls.js'
 import { h, own, redraw } from '../shared/elements.js'
+import { clock } from '../shared/figures.js'
 import { closesForAMoment } from '../shared/moment.js'
 
 const OFF = 'What they do by themselves is switched off here.'
@@ -63,15 +64,13 @@ export function moveLine({ cloudSendPage: moves }) {
   return element
 }
 
-const time = (at) => new Date(at).toLocaleTimeString([], { timeStyle: 'short' })
-
 /** What holds the move up, or how it ended otherwise. */
 function reason({ failing, queued, updating, waitingFor, slow, elsewhere, gone, restored, lost, behind }, there) {
   if (failing) return ['Your bots can’t move to ', there, ' yet: ', failing.error ?? 'it goes on by itself.']
   if (queued) return ['Your bots move to ', there, ' after those of ', own(queued.name), '.']
   if (updating) return ['My Cloud is updating. Your bots move by themselves when it’s done.']
   if (waitingFor) return ['Your bots move to ', there, ' once ', own(waitingFor), ' is done.']
-  if (slow) return ['Your bots go on to ', there, ` by themselves at ${time(slow.until)}.`]
+  if (slow) return ['Your bots go on to ', there, ` by themselves at ${clock(slow.until)}.`]
   if (elsewhere) return ['Your bots live on ', own(elsewhere.name), ` now. ${OFF}`]
   if (gone) return [there, ` is gone. Your bots are here${restored ? '' : ' as they were when they left'}. ${OFF}`]
   if (lost) return ['Your bots are on this computer again, without what they did on ', there, '.']

@@ -1,9 +1,9 @@
 import { fact, group, live, looked, toggle } from '../shared/controls.js'
+import { clock } from '../shared/figures.js'
 
-const clock = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
 const ROUTINES = {
   running: () => 'Awake: a routine runs',
-  due: ({ at }) => (at ? `Awake for a routine at ${clock.format(at)}` : 'Awake: a routine is due'),
+  due: ({ at }) => (at ? `Awake for a routine at ${clock(at)}` : 'Awake: a routine is due'),
   battery: () => 'On battery: it may fall asleep',
   off: () => 'It may fall asleep',
 }

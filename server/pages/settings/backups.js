@@ -1,5 +1,6 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { dateAndTime, many, number } from '../shared/figures.js'
 import { closesForAMoment } from '../shared/moment.js'
 
 const PHASES = {
@@ -16,9 +17,7 @@ const AWAY = {
   home: ({ place }) => [['Your bots live in ', own(place)], 'This computer is backed up once they are home again.'],
 }
 const CONSENT = 'BACK UP THIS WORKSPACE DAILY'
-const time = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' })
-const megabytes = (bytes) => `${Math.max(1, Math.round(bytes / 2 ** 20)).toLocaleString()} MB`
-const count = (number, one) => `${number.toLocaleString()} ${one}${number === 1 ? '' : 's'}`
+const megabytes = (bytes) => `${number(Math.max(1, Math.round(bytes / 2 ** 20)))} MB`
 
 /** This computer's workspace in the organization's storage: there, back again, and every day by itself. */
 export function backups({ companyBackups, organization, relaunch }) {
@@ -29,7 +28,7 @@ export function backups({ companyBackups, organization, relaunch }) {
     return ''
   }
   const show = ({ createdAt }, ...rows) => {
-    kept.replaceChildren(fact(time.format(createdAt)), ...rows)
+    kept.replaceChildren(fact(dateAndTime(createdAt)), ...rows)
     kept.querySelector('button, input')?.focus()
     return ''
   }
@@ -53,7 +52,7 @@ export function backups({ companyBackups, organization, relaunch }) {
     isWayBack = true
     const { id, summary } = await companyBackups.prepareRestore({ id: backup.id, password })
     const { bots, conversations, messages } = summary
-    const inside = [count(bots, 'bot'), count(conversations, 'conversation'), count(messages, 'message')]
+    const inside = [many(bots, 'bot'), many(conversations, 'conversation'), many(messages, 'message')]
     return show(
       backup,
       fact('It has', inside.join(', ')),
@@ -140,7 +139,7 @@ export function backups({ companyBackups, organization, relaunch }) {
       (all) =>
         all.length
           ? all.map((backup) =>
-              action(time.format(backup.createdAt), 'Open', () => open(backup), {
+              action(dateAndTime(backup.createdAt), 'Open', () => open(backup), {
                 about: [megabytes(backup.sizeBytes), own(` · ${backup.deviceName ?? 'A computer of yours'}`)],
               }),
             )
@@ -197,7 +196,7 @@ const daily = (companyBackups) =>
     }),
     ({ enabled, message, next, isAway }) => {
       const turn = (input) => companyBackups.configureSchedule(input).then(() => '')
-      const about = message ?? (next ? `The next one: ${time.format(next)}` : undefined)
+      const about = message ?? (next ? `The next one: ${dateAndTime(next)}` : undefined)
       if (enabled) return [action('Every day by itself', 'Turn off', () => turn({ enabled: false }), { about })]
       if (isAway) return []
       return [

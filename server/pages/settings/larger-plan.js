@@ -1,7 +1,8 @@
 import { action, entry, group, live, TRY_LATER } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
+import { day, many } from '../shared/figures.js'
 import { PLAN, toChoose } from '../shared/new-cloud.js'
-import { day, planName, price } from '../shared/plan-words.js'
+import { planName, price } from '../shared/plan-words.js'
 
 const UNDER_WAY = {
   pending: 'Your payment is on its way. Your new plan shows here once it has arrived.',
@@ -63,7 +64,6 @@ export function largerPlan(fwb, plans, changed) {
 }
 
 const gb = (mb) => Math.round(mb / 102.4) / 10
-const many = (count, one) => `${count} ${one}${count === 1 ? '' : 's'}`
 /** What My Cloud was short of in the last day, what a larger plan has instead, and what helps where there is none. */
 const SHORT_OF = {
   memory: {

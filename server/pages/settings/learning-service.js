@@ -1,4 +1,5 @@
 import { fact, group, live, toggle } from '../shared/controls.js'
+import { many } from '../shared/figures.js'
 import { ask } from '../shared/server.js'
 
 const KINDS = {
@@ -11,8 +12,8 @@ const KINDS = {
   reuniao: 'meetings',
   outro: 'other things',
 }
-const clock = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
-const percent = new Intl.NumberFormat(undefined, { style: 'percent' })
+const clock = new Intl.DateTimeFormat('en', { timeStyle: 'short' })
+const percent = new Intl.NumberFormat('en', { style: 'percent' })
 const minutes = (seconds) => `${Math.round(seconds / 6) / 10} min`
 
 /** Whether it sees how the person uses this computer, and what it was told last. */
@@ -60,8 +61,7 @@ function told({ occurred_at: at, context: { desktop } }) {
   const { window_s, active_s, idle_s, app_share, switches, focus_streak_s } = desktop
   const end = Date.parse(at)
   const kinds = Object.entries(app_share).map(([kind, share]) => `${KINDS[kind]} ${percent.format(share)}`)
-  const changes = switches === 1 ? '1 change' : `${switches} changes`
-  const work = [...kinds, changes, `at most ${minutes(focus_streak_s)} without one`].join(', ')
+  const work = [...kinds, many(switches, 'change'), `at most ${minutes(focus_streak_s)} without one`].join(', ')
   const use = `${minutes(active_s)} at work, ${minutes(idle_s)} away${active_s ? `: ${work}` : ''}.`
   return fact('What it saw last', clock.formatRange(end - window_s * 1000, end), use)
 }

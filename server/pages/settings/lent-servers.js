@@ -1,5 +1,6 @@
 import { action, choice, fact, group, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
+import { dateAndTime } from '../shared/figures.js'
 import { pause } from './pause.js'
 
 const ACTIONS = {
@@ -12,9 +13,8 @@ const ACTIONS = {
   run_command: 'Ran',
   computer_call: 'Used the screen:',
 }
-const time = new Intl.DateTimeFormat('en', { dateStyle: 'medium', timeStyle: 'short' })
 const line = ({ at, action: what, detail, ok }) =>
-  `${time.format(at)}: ${ACTIONS[what] ?? 'Asked for'} ${detail}${ok ? '' : ' (didn’t work)'}`
+  `${dateAndTime(at)}: ${ACTIONS[what] ?? 'Asked for'} ${detail}${ok ? '' : ' (didn’t work)'}`
 
 /** The person's own servers, each with what its bots may use here. One that doesn't answer holds up no other section. */
 export function lentServers(fwb, { isLent }) {

@@ -1,4 +1,5 @@
 import { action, fact, group, live, looked, toggle } from '../shared/controls.js'
+import { dateAndTime } from '../shared/figures.js'
 import { otherComputer } from './other-computer.js'
 import { readyAddress, secureAddress } from './secure-address.js'
 import { phonesCome as isOn, waysIn } from './ways-in.js'
@@ -7,8 +8,6 @@ import { phonesCome as isOn, waysIn } from './ways-in.js'
 const LOOK_MS = 2_000
 /** A fresh code shows before somebody types one that ends. */
 const RENEW_MS = 60_000
-
-const seen = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 
 /** The person's phones: whether they reach this computer, the code that lets one in, and those that are in. */
 export default async ({ fwb, place }) => {
@@ -64,7 +63,7 @@ export default async ({ fwb, place }) => {
       },
       devices: devices.map(({ id, name, lastSeenAt }) => ({
         ...{ id, name },
-        about: connectedDeviceIds.includes(id) ? 'Here now' : `Last seen ${seen.format(lastSeenAt)}`,
+        about: connectedDeviceIds.includes(id) ? 'Here now' : `Last seen ${dateAndTime(lastSeenAt)}`,
       })),
     }
   }

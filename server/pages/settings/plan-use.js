@@ -1,5 +1,6 @@
 import { fact, group, live } from '../shared/controls.js'
-import { day, price } from '../shared/plan-words.js'
+import { day, number } from '../shared/figures.js'
+import { price } from '../shared/plan-words.js'
 
 /** What a plan includes, and the unit that it counts in where people know it. */
 const METERS = {
@@ -10,7 +11,6 @@ const METERS = {
   research: ['Research'],
   storage: ['Files', 'GB'],
 }
-const number = (value) => value.toLocaleString([], { maximumFractionDigits: 1 })
 const dollars = (usd) => price(Math.round(usd * 100))
 
 function meter({ kind, used, max, usedUp }) {

@@ -1,5 +1,6 @@
 import { action, entry, fact, group, live, looked, TRY_LATER } from '../shared/controls.js'
 import { hears } from '../shared/elements.js'
+import { day } from '../shared/figures.js'
 import {
   comingCloud,
   copied,
@@ -9,7 +10,7 @@ import {
   inWords as paid,
   toChoose,
 } from '../shared/new-cloud.js'
-import { day, planName, price, trialInWords } from '../shared/plan-words.js'
+import { planName, price, trialInWords } from '../shared/plan-words.js'
 import { go } from '../shared/route.js'
 import { grown, largerPlan, room } from './larger-plan.js'
 import { use } from './plan-use.js'

@@ -1,5 +1,6 @@
 import { action, fact, group, live, toggle } from '../shared/controls.js'
 import { h, hears, own } from '../shared/elements.js'
+import { many, number } from '../shared/figures.js'
 
 const REFUSALS = {
   'not-a-folder': 'This folder isn’t there any more.',
@@ -15,8 +16,7 @@ const NOW = {
   offline: ['Doesn’t answer', 'Files go on when it is back.'],
 }
 
-const number = (count) => count.toLocaleString()
-const files = (count) => (count === 1 ? '1 file' : `${number(count)} files`)
+const files = (count) => many(count, 'file')
 const GIGABYTE = 2 ** 30
 const size = (bytes) => (bytes < GIGABYTE ? `${Math.ceil(bytes / 2 ** 20)} MB` : `${Math.round(bytes / GIGABYTE)} GB`)
 

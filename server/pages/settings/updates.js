@@ -1,10 +1,11 @@
 import { action, fact, group, live, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
+import { many } from '../shared/figures.js'
 
 const HERE = 'here'
 const ENGINES = 'engines:'
 
-const chats = (count) => (count === 1 ? '1 chat' : `${count} chats`)
+const chats = (count) => many(count, 'chat')
 /** Why something isn't updated, or how its update failed. */
 const WHY = {
   unreachable: () => 'It doesn’t answer.',

@@ -30,7 +30,7 @@ const isPlain = (fact) => typeof fact === 'string' || typeof fact === 'number'
 function spoken(fact) {
   if (typeof fact === 'boolean') return fact ? 'yes' : 'no'
   // No other number is that large.
-  return fact > 1e12 ? new Date(fact).toLocaleString() : fact
+  return fact > 1e12 ? new Date(fact).toLocaleString('en') : fact
 }
 
 /** Names and codes of the desktop, such as `expiresAt` and `wrong-code`, in plain words. What is a sentence stays one. */

@@ -1,8 +1,9 @@
+import { day } from './figures.js'
+
 /** The service has it in small letters. */
 export const planName = (tier) => `${tier[0].toUpperCase()}${tier.slice(1)}`
 /** Of cents. Whole dollars stand without any. */
 export const price = (cents) => `$${cents % 100 ? (cents / 100).toFixed(2) : cents / 100}`
-export const day = (at) => new Date(at).toLocaleDateString([], { dateStyle: 'long' })
 
 const OWN = ['starter', 'personal', 'pro', 'max']
 const TRIALS = {
