@@ -31,9 +31,9 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   async function change(id) {
     const { changeBot } = await import('./change-bot.js')
     async function changed() {
-      const { bot, thread } = open
       await refresh()
-      if (bot !== id) return
+      if (open?.bot !== id) return
+      const { thread } = open
       leave()
       if (bots.some((one) => one.id === id)) return chats.show(id, thread)
       history.replaceState(null, '', '/')

@@ -9,8 +9,13 @@ export function openForm(title, fields, button, run, { done = () => {}, beside, 
   // A double click asks once.
   if (document.querySelector('dialog')) return
   const trouble = h('p', { class: 'trouble', role: 'alert' })
+  let isBusy = false
+  /** A double click sends once. */
   async function send(work) {
+    if (isBusy) return
+    isBusy = true
     const { value, trouble: why } = await attempt(work)
+    isBusy = false
     if (why) return trouble.replaceChildren(why)
     dialog.close()
     done(value)
