@@ -23,10 +23,8 @@ test('the person lets their own server use this computer, and one tap gives a bo
   await page.run(`fwb.workspaces.add('link', '${office.origin}', '${office.admit()}')`).catch(() => {})
 
   const there = await pages.showing('Signed in as its owner')
+  // What is the place's own opens first.
   await there.run(`document.querySelector('[data-to="/settings"]').click()`)
-  const section = `document.querySelector('[data-to="/settings/server"]')`
-  await until('the settings', () => there.run(`Boolean(${section})`))
-  await there.run(`${section}.click()`)
   const row = (words: string) =>
     `[...document.querySelectorAll('.setting')].find((one) => one.innerText.startsWith('${words}'))`
   await until('the switch', () => there.run(`Boolean(${row('Its bots may use this computer')})`))
