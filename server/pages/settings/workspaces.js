@@ -1,6 +1,7 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
+import { own } from '../shared/elements.js'
 import { newServer } from '../shared/new-server.js'
-import { ABOUT, saved } from '../shared/new-workspace.js'
+import { ABOUT, asked, makeWorkspace } from '../shared/new-workspace.js'
 import { newServerOverSsh } from './over-ssh.js'
 import { ownPlaces } from './own-places.js'
 import { placeColor, toOthers } from './this-place.js'
@@ -8,17 +9,23 @@ import { placeColor, toOthers } from './this-place.js'
 /** Only this computer's page learns what other places there are. */
 export default async ({ fwb }) => {
   const { workspaces, environments } = fwb
-  const [{ environments: places }, { hasCloud }] = await Promise.all([environments.state(), fwb.cloudAdd.state()])
-  const own = ownPlaces(fwb)
-  await own.draw()
+  const [{ environments: saved }, { hasCloud }, { profileName: workspace }] = await Promise.all([
+    environments.state(),
+    fwb.cloudAdd.state(),
+    workspaces.state(),
+  ])
+  const { area, draw } = ownPlaces(fwb)
+  await draw()
   return [
     group(
       undefined,
       'A place is where bots live and work: this computer, a server or a Cloud.',
-      fact('This computer', 'On screen'),
+      workspace
+        ? fact(own(workspace), 'On screen', 'A workspace on this computer')
+        : fact('This computer', 'On screen'),
       fwb.cloudAccount && clouds(fwb.cloudAccount),
-      own.area,
-      places.length > 0 && toOthers(fwb),
+      area,
+      (saved.length > 0 || workspace) && toOthers(fwb),
       hasCloud && phone(fwb),
     ),
     group(
@@ -33,15 +40,9 @@ export default async ({ fwb }) => {
         },
         { asked: { lends: { label: 'If it is mine alone, its bots may use this computer', type: 'checkbox' } } },
       ),
-      entry(
-        'A workspace on this computer',
-        'Make it',
-        ({ name }) => workspaces.local.create(name).then(saved),
-        { name: 'Name' },
-        { about: ABOUT },
-      ),
+      entry('A workspace on this computer', 'Make it', (given) => makeWorkspace(fwb, given), asked, { about: ABOUT }),
     ),
-    newServerOverSsh(fwb, own.draw),
+    newServerOverSsh(fwb, draw),
     await placeColor(fwb),
   ]
 }
