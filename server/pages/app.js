@@ -26,14 +26,24 @@ const place = { label, atHome, owner: isOwn !== false && !isGuest, team, damaged
 const chats = createChats({ side, main, place, first })
 
 document.getElementById('root').append(frame, offline, opening)
-follows(async ([area, section, ...rest], isLeft) => {
-  frame.dataset.shows = section ? 'detail' : 'list'
+follows(async (parts, isLeft) => {
+  const { activeElement: before } = document
+  const [, isOneOpen] = parts
+  frame.dataset.shows = isOneOpen ? 'detail' : 'list'
+  await show(parts, isLeft)
+  if (isLeft()) return
+  // In a narrow window, what had the keyboard can have gone with the list, or with what that opened.
+  const isLost = before !== document.body && !before.checkVisibility()
+  if (isLost && [before, document.body].includes(document.activeElement))
+    (isOneOpen ? main.querySelector('.back') : side.querySelector('[aria-current]'))?.focus()
+})
+async function show([area, section, ...rest], isLeft) {
   if (area === 'there') return chats.showInPlace(section, ...rest)
   if (area !== 'settings') return chats.show(section, ...rest)
   chats.leave()
   const { showSettings } = await import('./settings/settings.js')
-  showSettings({ side, main, place, section, told: chats.told, isLeft })
-})
+  return showSettings({ side, main, place, section, told: chats.told, isLeft })
+}
 follow({
   heard: chats.heard,
   // That computer knows this one no more, and the page says so as it starts.
