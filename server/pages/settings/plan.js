@@ -69,7 +69,7 @@ export default ({ fwb }) => {
   }
   // No other page than this computer's own is told of changes.
   const plan = looked(read, () => now)
-  const readAgain = async () => plan.tell(await read())
+  const readAgain = async () => plan.tell(await plan.state())
   const changed = (tier) => {
     newTier = tier
     readAgain()

@@ -1,5 +1,6 @@
 import { h, hears } from './elements.js'
 import { inWords } from './in-words.js'
+import { oneAtATime } from './server.js'
 
 /** Rows that belong together, under a heading and at most one sentence. */
 export const group = (title, about, ...rows) =>
@@ -212,16 +213,25 @@ const LOOK_MS = 5_000
  * For `live`, what nobody tells of when it changes: `state` is asked again for as long as somebody can see the element.
  * `tell` shows what is known already, and `left` runs once nobody looks any more.
  */
-export function looked(state, element, { everyMs = LOOK_MS, left = () => {} } = {}) {
+export function looked(read, element, { everyMs = LOOK_MS, left = () => {} } = {}) {
+  const state = oneAtATime(read)
   const hearers = new Set()
   let timer
+  let told = 0
   function tell(value) {
+    told += 1
     for (const run of hearers) run(value)
   }
   async function look() {
-    if (element().isConnected) return document.hidden || tell(await state())
-    clearInterval(timer)
-    left()
+    if (!element().isConnected) {
+      clearInterval(timer)
+      return left()
+    }
+    if (document.hidden) return
+    const before = told
+    const found = await state()
+    // It would take back what was told meanwhile.
+    if (told === before) tell(found)
   }
   return {
     state,
