@@ -61,8 +61,11 @@ export function menu({ place, connect, back }) {
       action(
         'Your bots can live there',
         'Move them…',
-        asks(['Move all your bots to ', own(name), '?'], 'They work there from then on.', 'Yes, move them', () =>
-          workspaces.makeHome(id),
+        asks(
+          ['Move all your bots to ', own(name), '?'],
+          'What they do there from then on can’t come back to this computer.',
+          'Yes, move them',
+          () => workspaces.makeHome(id),
         ),
       ),
     place.removable &&

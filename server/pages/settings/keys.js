@@ -25,14 +25,14 @@ const saved = async () =>
 export default async ({ fwb }) => {
   const isDamaged = await fwb.credentialStore.unreadable().catch(() => false)
   function saver(source) {
-    let said = ''
+    let last
     return async (credential, key) => {
       // A second click finds the field empty: what the first one did still stands.
-      if (!key.trim()) return said
+      if (!key.trim()) return credential === last ? 'Saved.' : ''
       await fwb.setCredential(credential, key)
       source.tell(await source.state())
-      said = 'Saved.'
-      return said
+      last = credential
+      return 'Saved.'
     }
   }
   const remove = (title, credential, source, whose = title) =>
