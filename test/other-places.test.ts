@@ -50,8 +50,13 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     await run(`[...document.querySelectorAll('button')].find((button) => button.innerText === 'New bot').click()`)
     const form = `document.querySelector('dialog form')`
     await until('its question', () => run(`Boolean(${form})`))
-    await run(`${form}.elements.name.value = 'Ada'; ${form}.elements.place.value = '${key}'; ${form}.requestSubmit()`)
+    await run(`${form}.elements.name.value = 'Ada'; ${form}.elements.place.value = '${key}'`)
+    // A double click makes one.
+    await run(`${form}.requestSubmit(); ${form}.requestSubmit()`)
     await until('the new bot', () => run(`document.querySelector('main header')?.innerText.includes('Ada')`))
+    const there = `fetch('/api/in-place/${key}/api/bots').then((answer) => answer.json())`
+    const { bots } = (await run(there)) as { bots: { name: string }[] }
+    assert.equal(bots.filter(({ name }) => name === 'Ada').length, 1)
   }
 
   const sessions = []
