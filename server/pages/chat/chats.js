@@ -1,9 +1,9 @@
-import { h, own } from '../shared/elements.js'
+import { h, isEqual, own, redraw } from '../shared/elements.js'
 import { go } from '../shared/route.js'
 import { ask, oneAtATime } from '../shared/server.js'
 import { createConversation } from './conversation.js'
 import { createNotes } from './notes.js'
-import { team as listOf } from './team.js'
+import { team as rowsOf } from './team.js'
 import { whatIsTold } from './told.js'
 import { toldApart } from './told-apart.js'
 
@@ -21,7 +21,8 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   let beside
   /** The page has no keyboard while the person is in what stands beside the conversation. */
   let isBeside = false
-  const list = h('nav', { 'aria-label': 'Bots' })
+  const rows = h('ul')
+  const list = h('nav', { 'aria-label': 'Bots' }, rows)
   /** `here`: the person has chosen this place already. */
   const make = async ({ here = false } = {}) => {
     const { newBot } = await import('./new-bot.js')
@@ -136,7 +137,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       allTasks = true
       draw()
     }
-    list.replaceChildren(listOf({ bots, open, allTasks, showAll }))
+    redraw(rows, rowsOf({ bots, open, allTasks, showAll }), isEqual)
     markOpen()
     if (focused) list.querySelector(`[data-to="${focused}"]`)?.focus()
     entitle()

@@ -168,7 +168,7 @@ const isForBot = ({ key, ctrlKey, metaKey, altKey, target }) =>
 const nameToChange = (name, change) =>
   h(
     'button',
-    { class: 'name', title: 'Change the name', onclick: change },
+    { class: 'name', title: 'Change this bot', onclick: change },
     name,
     h('span', { 'aria-hidden': 'true' }, ' ›'),
   )

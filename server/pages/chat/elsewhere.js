@@ -1,5 +1,5 @@
 import { operation } from '../shared/controls.js'
-import { h, own, unseen } from '../shared/elements.js'
+import { h, isEqual, own, redraw, unseen } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { avatar } from './avatar.js'
 import { latest, onHeard } from './heard-there.js'
@@ -31,7 +31,8 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     const state = await together.state()
     const colors = await colorsOf(state)
     const focused = element.contains(document.activeElement) && document.activeElement.dataset.opens
-    element.replaceChildren(...placesIn(state).map((place) => section(place, colors)))
+    const sections = placesIn(state).map((place) => section(place, colors))
+    redraw(element, sections, isEqual)
     if (Boolean(state.notice) !== news.hasChildNodes()) news.replaceChildren(...(state.notice ? notice() : []))
     drawn()
     if (focused) element.querySelector(`[data-opens="${focused}"]`)?.focus()
@@ -85,6 +86,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
 
   function entry(place, row, name) {
     const bot = latest(`${place}:${row.id}`, row)
+    const here = `/there/${place}/${bot.id}`
     const words = bot.waiting
       ? 'Waits for you'
       : bot.working
@@ -98,7 +100,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
         {
           'data-opens': `${place}:${bot.id}`,
           ...(app.ownPage
-            ? { 'data-to': `/there/${place}/${bot.id}` }
+            ? { 'data-to': here, 'aria-current': here === location.pathname && 'page' }
             : { onclick: () => together.open(bot.id, place) }),
         },
         avatar(bot),

@@ -4,7 +4,7 @@ import { toldApart } from './told-apart.js'
 
 const SHOWN_TASKS = 5
 
-/** The list of bots, with the tasks of the one that is open. */
+/** The rows of the list of bots, with the tasks of the one that is open. */
 export function team({ bots, open, allTasks, showAll }) {
   const names = toldApart(bots)
   const entry = (bot) => {
@@ -23,7 +23,7 @@ export function team({ bots, open, allTasks, showAll }) {
       isOpen && taskList({ bot, open, allTasks, showAll }),
     )
   }
-  return h('ul', {}, bots.map(entry))
+  return bots.map(entry)
 }
 
 function lastWords({ busy, title = 'New here', messages: [last] = [], movedTo }) {

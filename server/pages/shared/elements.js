@@ -10,19 +10,22 @@ export function h(tag, given = {}, ...children) {
 }
 
 /**
- * Shows these elements in the place of those before. One that says the same stays, as news may come while somebody presses
- * its button. `data-of` tells those of different things apart.
+ * Shows these elements in the place of those before. One that is the same stays, as news may come while somebody presses it:
+ * by default, one whose button says the same. `data-of` tells those of different things apart.
  */
-export function redraw(element, children) {
-  const words = (one) => one.querySelector('button')?.textContent ?? one.textContent
+export function redraw(element, children, isSame = saysTheSame) {
   const before = [...element.children]
-  const isSame = (one, other) => one?.dataset.of === other.dataset.of && words(one) === words(other)
   for (const [at, child] of children.entries()) {
     if (!before[at]) element.append(child)
     else if (!isSame(before[at], child)) before[at].replaceWith(child)
   }
   for (const left of before.slice(children.length)) left.remove()
 }
+
+const words = (one) => one.querySelector('button')?.textContent ?? one.textContent
+const saysTheSame = (one, other) => one.dataset.of === other.dataset.of && words(one) === words(other)
+/** For `redraw`: nothing about it has changed. */
+export const isEqual = (one, other) => one.isEqualNode(other)
 
 const hearing = new WeakMap()
 
