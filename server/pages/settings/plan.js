@@ -46,8 +46,9 @@ function inWords({ status, tier, renewal, trial, checkout, purchase, account, ha
   return `You pay for ${plan}.${renewsAt ? ` It is renewed on ${day(renewsAt)}.` : ''}`
 }
 
-/** A Cloud that runs. One that is stopped needs a plan again. */
-const runs = ({ status }) => !['stopped', 'payment_problem', 'ended'].includes(status)
+/** A Cloud of the person's own that runs: one that is stopped needs a plan again, and a team's or a server's brings none. */
+const runs = ({ status, teamId, managed }) =>
+  !teamId && managed && !['stopped', 'payment_problem', 'ended'].includes(status)
 
 /** What the person pays for, and how they change that. */
 export default ({ fwb }) => {

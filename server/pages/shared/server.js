@@ -1,5 +1,5 @@
 /** The server understood, and said no. */
-export class Refusal extends Error {
+class Refusal extends Error {
   constructor(message, status) {
     super(message)
     this.status = status
