@@ -121,3 +121,14 @@ test('a trial’s end is told once a day below the bots, and the plan shows what
   await there.run(close)
   await pages.showing('You pay nothing')
 })
+
+test('somebody who has no Cloud but a team’s is offered a plan of their own', async (t) => {
+  const { world, start } = await startWorld(t)
+  await world.cloud({ name: 'Acme', kind: 'team' })
+  const { pages, signIn } = await start()
+  await signIn('ana@example.com')
+  const team = await pages.showing('Signed in as its member')
+  await team.run(`fwb.rail.openComputer('plan')`).catch(() => {})
+  const { run } = await pages.showing('You pay for no plan.')
+  await until('a plan to buy', async () => /^Buy$/m.test(String(await run('document.body.innerText'))))
+})
