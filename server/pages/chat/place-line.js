@@ -7,7 +7,7 @@ export async function placeLine(fwb) {
   const { kind, name } = (await fwb.workspaces.line()) ?? {}
   if (kind === 'left') {
     const close = h('button', { class: 'quiet', onclick: () => line.remove() }, 'Close')
-    const line = h('div', { role: 'status' }, h('p', {}, 'You are no longer in ', own(name), '.'), close)
+    const line = h('div', { class: 'once', role: 'status' }, h('p', {}, 'You are no longer in ', own(name), '.'), close)
     return line
   }
   if (kind !== 'clean') return ''
