@@ -5,9 +5,14 @@ import { ask } from '../shared/server.js'
 import { botsHome, ownHomes } from './bots-home.js'
 import { commandsBetween, oneList } from './one-list.js'
 
-const WORDS = { moving: 'is moving to', failed: 'stays here for now. It tries again to move to', done: 'lives in' }
-const inWords = (line) =>
-  line ? `${line.bot.name} ${WORDS[line.phase]} ${line.team.name}. ${line.waits ?? ''}` : 'No bot is on its way.'
+function inWords(line) {
+  if (!line) return 'No bot is on its way.'
+  const { bot, team, phase, waits = '', error = '', stopped } = line
+  if (phase === 'done') return `${bot.name} lives in ${team.name}.`
+  if (phase === 'moving') return `${bot.name} is moving to ${team.name}. ${waits}`
+  if (stopped) return `${bot.name} can’t move to ${team.name}. ${error}`
+  return `${bot.name} hasn’t moved to ${team.name} yet. ${error} The app tries again by itself.`
+}
 
 /** My Cloud's page sends its bots into teams; a team's page asks for them. */
 export default async ({ fwb, again }) => {
