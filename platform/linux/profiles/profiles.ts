@@ -387,6 +387,8 @@ export function createProfiles({
             bodies.set(session.id, { home, page })
           }
           if (context && !byContext.has(context)) {
+            // It has another context each time that its first page opens again.
+            for (const [earlier, of] of byContext) if (of === home) byContext.delete(earlier)
             byContext.set(context, home)
             home.cookies?.give()
           }
