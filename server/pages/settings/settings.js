@@ -5,8 +5,10 @@ const titles = Object.assign({}, ...Object.values(groups))
 /** Its sections stand together with those that another place's page doesn't have. */
 const HERE = 'This computer'
 
-/** Sections that the desktop has nothing for on this page. */
-async function refusedBy(fwb, place) {
+/** Sections that the desktop has nothing for on this page, as it last said. */
+let refused
+
+async function learnRefused(fwb, place) {
   const answers = Object.entries(asked).map(async ([id, ask]) => {
     try {
       await ask(fwb, place)
@@ -15,7 +17,7 @@ async function refusedBy(fwb, place) {
       return [id]
     }
   })
-  return (await Promise.all(answers)).flat()
+  refused = (await Promise.all(answers)).flat()
 }
 
 /** The list of sections on the left, and the chosen one beside it. `told` has what the app says meanwhile. */
@@ -25,13 +27,17 @@ export async function showSettings({ side, main, place, section, told, isLeft })
   const isGuest = fwb?.remoteClient?.active === true
   const again = () => showSettings({ side, main, place, section, told, isLeft })
   const isOthers = fwb?.app.ownPage === false
-  const refused = isOthers ? await refusedBy(fwb, place) : []
+  if (isOthers) {
+    const learnt = learnRefused(fwb, place)
+    // Later sections come at once: nobody presses what is about to give way to them.
+    if (!refused) await learnt
+  }
   const isThere = (id) => {
     if (isGuest && !ofApp.includes(id)) return false
     if (id === 'bridge') return Boolean(fwb && place.development)
     // This computer's own server is the app itself, and nobody else gets in.
     if (id === 'server' && place.atHome) return false
-    if (refused.includes(id)) return false
+    if (refused?.includes(id)) return false
     return fwb ? !needs[id] || Boolean(needs[id](fwb)) : anywhere.includes(id)
   }
   const offered = Object.keys(titles).filter(isThere)
