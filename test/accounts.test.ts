@@ -56,11 +56,15 @@ test('a click on another account’s place puts that account in use, and finds n
   await open('Acme')
   await first.pages.showing('Signed in as its member')
   await run(`fwb.accounts.addStart('${two}')`)
+  seen = hosted.asked().length
   const added = await run(`fwb.accounts.addVerify('${mailedCode()}')`)
   assert.equal(Object(added).outcome, 'switched')
   assert.deepEqual(await shown(), ['This computer', `Studio ${one}`, `My Cloud ${two}`, `Acme ${two}`])
   assert.equal(statSync(file('cloud-accounts-custom.bin')).mode & 0o777, 0o600)
 
+  // The account's files need a sign-in at its My Cloud.
+  const isSignedIn = () => hosted.asked().some(({ url }, at) => at >= seen && url.endsWith('/desktop/pairing'))
+  await until('that sign-in', isSignedIn)
   // The window was signed in there as somebody else.
   seen = hosted.asked().length
   await open('Acme')

@@ -35,6 +35,7 @@ export function openFilesSync({
   ownFolders,
   mainWindow,
   account,
+  switching,
   lending,
   t,
   log,
@@ -122,8 +123,10 @@ export function openFilesSync({
       throw new CloudAsleepError()
     }
     heardAt = Date.now()
+    if (answer.status !== 401) return answer
     // Each sign-in takes a code, and there are few: on its way to My Cloud, the window signs in by itself.
-    if (answer.status !== 401 || activeRemote(places.current())?.origin === cloud) return answer
+    if (switching.clicks.target()) throw new Error('The window may be on its way to My Cloud.')
+    if (activeRemote(places.current())?.origin === cloud) return answer
     if (!isWithin(SIGN_IN_AGAIN_MS, signedInAt, heardAt)) {
       signedInAt = heardAt
       signingIn = account.reconnectCloud(cloud).finally(() => {
