@@ -22,6 +22,7 @@ import { createRunPass } from './run-pass.ts'
 import { createSyncClient } from './sync-client.ts'
 
 const FULL_PASS_MS = 5 * 60_000
+const JUST_WRITTEN_MS = 1_000
 /** One answer that breaks off ends a pass, though My Cloud may be there. */
 const AGAIN_MS = [3_000, 15_000, 60_000]
 
@@ -78,7 +79,8 @@ export function openCloudFiles({ folder, documentsDir, homeDir, clock = realCloc
       const lentId = byId(id)?.lentId
       return lentId !== undefined && usableFolder(needs.lending.now()?.lent, lentId)?.write === true
     },
-    changed: (id) => void pass([id]),
+    // A file that was only just written can't go yet, and My Cloud would be asked for its whole list in vain.
+    changed: (id) => void clock.after(JUST_WRITTEN_MS, () => void pass([id])),
     progress(id, result: FolderPassResult) {
       const entry = byId(id)
       if (entry) state.setResult(entry.key, result)
