@@ -95,7 +95,8 @@ export function createOwnerWords({
       words.set(id, { own, environmentId: server?.environmentId, at })
       if (own !== last?.own) changed()
     } catch (error) {
-      log(`own home: ${name} did not say who owns it (${reasonOf(error)})`)
+      // It is asked every minute, and can stay away for weeks.
+      if (!last?.unanswered) log(`own home: ${name} did not say who owns it (${reasonOf(error)})`)
       const silent = offline ? last?.silent : true
       words.set(id, { own: false, environmentId: last?.environmentId, at: clock.now(), unanswered: true, silent })
       if (last?.own) changed()
