@@ -1,3 +1,4 @@
+import { realClock } from '../ground/clock.ts'
 import { onFirstUse } from '../ground/first-use.ts'
 import { activeRemote, isRemote } from '../ground/saved-places/environments.ts'
 import { isHandSaved } from '../places/environments/hand-saved.ts'
@@ -5,6 +6,9 @@ import { wayTo } from '../places/places-together/tunnel.ts'
 import type { SavedServer, ServerStatus } from '../places/servers/server-status.ts'
 import { tellThisComputer } from '../places/switching/shown-page.ts'
 import type { Everywhere } from './everywhere.ts'
+
+/** Of a hundred servers, dozens are looked at in one moment, and whoever hears of one look reads how all of them are. */
+const TOGETHER_MS = 100
 
 /** How the servers are that the person saved by hand. None is asked before a page wants to know. */
 export function wireServerStatus({
@@ -26,6 +30,7 @@ export function wireServerStatus({
   const saved = (): SavedServer[] =>
     handSaved().map(({ id, origin, ssh }) => ({ id, origin, tunnelled: ssh !== undefined }))
 
+  let isTelling = false
   const { open, opened } = onFirstUse(async () => {
     const [{ checkServer }, { createServerStatus }] = await Promise.all([
       import('../places/servers/check-server.ts'),
@@ -36,8 +41,13 @@ export function wireServerStatus({
       check: (origin) => checkServer(origin, { fetch: knownServers.plainFetch, cookieFetch: cookieRequests.fetch }),
       appVersion: life.facts.version,
       onChange() {
-        tell.circlesChanged()
-        tellThisComputer(mainWindow.current(), 'environments:status-changed')
+        if (isTelling) return
+        isTelling = true
+        realClock.after(TOGETHER_MS, () => {
+          isTelling = false
+          tell.circlesChanged()
+          tellThisComputer(mainWindow.current(), 'environments:status-changed')
+        })
       },
     })
     life.on('focus', () => status.retry())
