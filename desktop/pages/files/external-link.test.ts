@@ -89,7 +89,7 @@ test('what gets through is what the system opens', () => {
   )
   assert.equal(externalLinkUrl(' OBSIDIAN://open?vault=v '), 'obsidian://open?vault=v')
 
-  const before = performance.now()
+  const before = process.cpuUsage()
   externalLinkUrl(`mailto:a@b.c?body=${','.repeat(300_000)}`)
-  assert.ok(performance.now() - before < 5_000, 'the whole app stands still meanwhile')
+  assert.ok(process.cpuUsage(before).user < 5_000_000, 'the whole app stands still meanwhile')
 })
