@@ -74,13 +74,14 @@ test('a web address leads this user’s browser there, for which the app’s end
   })
   const address = readFileSync(command, 'utf8')
   const browser = `fetch('${address}', { redirect: 'manual' }).then((answer) => console.log(answer.headers.get('location')))`
-  const browse = async (uid = process.getuid?.()) =>
-    (await promisify(execFile)(process.execPath, ['-e', browser], { uid })).stdout.trim()
+  const browse = async (first = '') =>
+    (await promisify(execFile)(process.execPath, ['-e', first + browser])).stdout.trim()
   await new Promise(setImmediate)
   assert.equal(mayEnd, false)
   assert.equal(await browse(), link)
   await followed
-  if (process.getuid?.() === 0) await assert.rejects(browse(65_534), /fetch failed/)
+  // Others may not reach into the folder of the runtime, so it starts as root.
+  if (process.getuid?.() === 0) await assert.rejects(browse('process.setuid(65_534);'), /fetch failed/)
 })
 
 test('the trash keeps everything, under names of its own', async (t) => {

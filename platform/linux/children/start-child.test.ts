@@ -163,9 +163,10 @@ test('a port that is kept stays with the app’s own programs, each of which ans
     await once(own, 'connect')
     const strangers = [{}, { localAddress: '127.0.0.2', localPort: own.localPort }].map((from) => {
       const way = JSON.stringify({ port: port.number, host: '127.0.0.1', ...from })
-      const asks = `require('net').connect(${way}, () => console.log('there'))
-        .on('error', () => {}).pipe(process.stdout)`
-      return spawn(process.execPath, ['-e', asks], { uid: 65_534 })
+      // Others may not reach into the folder of the runtime, so it starts as root.
+      const asks = `process.setuid(65_534)
+        require('net').connect(${way}, () => console.log('there')).on('error', () => {}).pipe(process.stdout)`
+      return spawn(process.execPath, ['-e', asks])
     })
     const heard = strangers.map(({ stdout }) => text(stdout))
     await Promise.all(strangers.map(({ stdout }) => once(stdout, 'data')))
