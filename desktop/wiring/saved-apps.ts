@@ -56,7 +56,7 @@ export function wireSavedApps(
 
   /** Only one data folder is open at a time: the app's own has to be, as after a click on its place. */
   async function openFolder(dir: string) {
-    const { clicks, ways } = switching
+    const { clicks, ways, profiles } = switching
     const workspace = profileAt(defaultDir, dir)
     if (workspace) {
       await clicks.ask(profilePlace(workspace), (stale) => ways.workspace(workspace, stale))
@@ -64,7 +64,10 @@ export function wireSavedApps(
     }
     const saved = places.current().environments.find((entry) => !isRemote(entry) && resolve(entry.dataDir) === dir)
     const id = dir === resolve(defaultDir) ? LOCAL_ID : saved?.id
-    if (id) await clicks.ask(id, (stale) => ways.place(id, stale))
+    const home = profiles.mode()
+    // This computer as a place is another folder then.
+    if (id === LOCAL_ID && (home === 'cloud' || home === 'server')) await profiles.toCopy()
+    else if (id) await clicks.ask(id, (stale) => ways.place(id, stale))
   }
 
   /** Launchers whose apps' data folders are being opened. */

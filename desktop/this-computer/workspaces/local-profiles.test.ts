@@ -219,6 +219,30 @@ test('whoever leaves a switch that waits is left alone by it', async () => {
   assert.deepEqual([remembered, lines.length], [[], 1])
 })
 
+test('the copy that moved bots left runs again behind their home, once the workspace has no work left', async () => {
+  const cases: [Home, string, string[]][] = [
+    ['cloud', 'local', ['show screen', 'data behind', 'show cloud']],
+    ['cloud', 'team', ['data behind']],
+    ['server', 'local', ['show server', 'data behind']],
+    ['server', 'team', ['data behind']],
+  ]
+  for (const [home, shown, road] of cases) {
+    const { profiles, facts, clock, remembered, seen } = start(home)
+    await profiles.open('work')
+    seen()
+    Object.assign(facts, { shown, work: ['Scout', 'Scout'] })
+    const overtaken = profiles.toCopy()
+    await settle()
+    profiles.cancel()
+    await clock.pass(1_000)
+    assert.deepEqual([await overtaken, seen()], [undefined, []])
+    const going = profiles.toCopy()
+    await clock.pass(1_000)
+    assert.deepEqual([await going, await profiles.toCopy(), seen()], [true, true, road], `${home} ${shown}`)
+    assert.deepEqual([remembered, profiles.settling()], [[{ profile: 'work' }], undefined])
+  }
+})
+
 test('of several workspaces the one clicked last opens, and alone is remembered', async () => {
   const { profiles, facts, clock, remembered, seen } = it
   facts.work = ['Scout']

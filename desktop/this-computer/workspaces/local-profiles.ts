@@ -152,6 +152,22 @@ export function createLocalProfiles(needs: Needs) {
         }
         return (await workEnds()) ? clean.leave() : undefined
       }),
+    /**
+     * Has the server go back to the copy that moved bots left here. That is never shown: a window on this computer goes to
+     * their home. Nothing when the person chose another place meanwhile.
+     */
+    async toCopy(): Promise<boolean | undefined> {
+      const id = clean.profile()
+      if (id === undefined) return true
+      const own = nextTurn()
+      const left = () => turn !== own
+      try {
+        if (!(await workEnds(null, left))) return undefined
+        return await (needs.onLocal() ? moveOff(id, () => !left()) : clean.leave({ from: id, background: true }))
+      } finally {
+        if (!left()) showWaiting(undefined)
+      }
+    },
     /** Another place was chosen. */
     cancel() {
       chosen = nextTurn()
