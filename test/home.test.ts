@@ -6,7 +6,7 @@ import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('the app opens the Cloud that the bots moved to, also when that sleeps or was away', async (t) => {
-  const { world, hosted, home, file, start, mailedCode } = await startWorld(t)
+  const { world, hosted, home, file, start, launch, mailedCode } = await startWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 1_000 })
   const acme = await world.cloud({ name: 'Acme', kind: 'team' })
   const studio = await world.cloud({ name: 'Studio', of: ['ana@example.com'] })
@@ -15,6 +15,9 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await first.signIn('ana@example.com')
   await first.becomes('connected')
   const { account } = (await first.page.run('fwb.cloudAccount.state()')) as { account: { id: string } }
+  const firstApp = 'fetch("/api/local-apps").then((answer) => answer.json()).then(({ apps }) => apps[0].id)'
+  const notes = await first.page.run(firstApp)
+  await first.page.run(`fwb.appInstall.install(${JSON.stringify({ id: notes, name: 'Notes' })})`)
   first.app.kill('SIGTERM')
   await first.app.ended
   // A move that is over to the last request.
@@ -106,6 +109,12 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await here.run(`document.querySelector('.composer textarea').value = 'Good morning'`)
   await here.run(`document.querySelector('.composer').requestSubmit()`)
   await until('its answer', () => here.run(`document.querySelector('.row.bot p')?.innerText === 'Good morning'`))
+
+  // What stayed with the copy that the bots left is beside My Cloud.
+  await launch([`marlzelk://app/${notes}?window=1`]).ended
+  const pad = await second.pages.at(`http://127.0.0.1:8799/local-app?id=${notes}`)
+  await until('the note pad', () => pad.run(`Boolean(document.querySelector('textarea'))`))
+  await second.pages.showing('Signed in as its owner')
   const shownHere = home.record().filter(({ url }) => url === '/')
   assert.equal(shownHere.length, 1, 'only before the bots moved')
   second.app.kill('SIGTERM')

@@ -165,7 +165,14 @@ export function wireAreas(given: {
     listsCircle: (id) => together.listsCircle(id),
   })
   const lentCommands = { commands: () => lending.commands(), turnedOn: () => void lending.turnedOn() }
-  const together = wirePlacesTogether({ ...everywhere, ...moves, rail, botLinks: moves.links, lending: lentCommands })
+  const together = wirePlacesTogether({
+    ...everywhere,
+    ...moves,
+    rail,
+    botLinks: moves.links,
+    lending: lentCommands,
+    appOpen: () => savedApps.isOpenHere(),
+  })
 
   const accounts = wireAccounts({ ...everywhere, rail, moves, lending: () => lending })
   const teams = wireTeams({ ...everywhere, launching, links, accounts })

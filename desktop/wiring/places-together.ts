@@ -37,6 +37,7 @@ export function wirePlacesTogether({
   lending,
   ownHome,
   comingHome,
+  appOpen,
   defaultDir,
   log,
 }: Everywhere & {
@@ -46,6 +47,8 @@ export function wirePlacesTogether({
   ownHome: Pick<OwnHome, 'origin' | 'home'>
   /** The person's bots are on their way back from My Cloud. */
   comingHome: () => boolean
+  /** A saved app of this computer's is open in its own window. */
+  appOpen: () => boolean
 }) {
   const { hub, power, profiles } = shell
   const { clean, home, there, clicks, ways } = switching
@@ -163,6 +166,7 @@ export function wirePlacesTogether({
     on: together.switchOn,
     shown,
     dataDir: () => defaultDir,
+    appOpen,
     workspaces: clean,
     busy: async () => (await localServer.busy()) !== null,
     endLink: botLinks.lookAnew,

@@ -103,6 +103,8 @@ export function wireSavedApps(
   let underWay: string | undefined
 
   return {
+    /** Whether an app of the data folder that is open is in use, or about to be. */
+    isOpenHere: () => waiting > 0 || opened()?.windows.isOpenOn(mainWindow.localOrigin()) === true,
     /** A launcher was used. False while no app can be shown yet. */
     launch(id: string): boolean {
       if (!server.ready) return false

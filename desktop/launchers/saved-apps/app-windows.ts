@@ -65,6 +65,7 @@ export function createSavedAppWindows({
       if (empty.has(shown)) load(shown, address)
       return shown
     },
+    isOpenOn: (origin: string) => [...open.keys()].some((address) => address.startsWith(`${origin}/`)),
     holds: (page: Page) => [...open.values()].some((window) => window.page === page),
   }
 

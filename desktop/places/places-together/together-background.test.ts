@@ -24,6 +24,7 @@ function launch(t: TestContext, bots: unknown = [ada]) {
     shown: 'cloud' as ShownPlace | undefined,
     runs: undefined as string | undefined,
     busy: false,
+    appOpen: false,
     /** What the way back to the frozen copy waits for. */
     leaving: undefined as Promise<void> | undefined,
   }
@@ -34,6 +35,7 @@ function launch(t: TestContext, bots: unknown = [ada]) {
     on: () => facts.on,
     shown: () => facts.shown,
     dataDir: () => join(home, 'data'),
+    appOpen: () => facts.appOpen,
     workspaces: {
       ownCopy: () => facts.runs === undefined,
       profile: () => facts.runs,
@@ -107,6 +109,26 @@ test('a window that is slow to show My Cloud still gets it, for two minutes', as
     await clock.pass(1)
     assert.deepEqual(did(), starts)
   }
+})
+
+test('an app that stayed with the frozen copy keeps that running until its window has closed', async (t) => {
+  const { background, clock, did, facts } = launch(t)
+  facts.appOpen = true
+  background.start()
+  await clock.pass(600_000)
+  assert.deepEqual(did(), [])
+  facts.appOpen = false
+  await clock.pass(30_000)
+  assert.deepEqual(did(), ['open default'])
+
+  // Its launcher takes the server back.
+  Object.assign(facts, { appOpen: true, runs: undefined })
+  background.changed()
+  await clock.pass(600_000)
+  assert.deepEqual(did(), [])
+  facts.appOpen = false
+  await clock.pass(30_000)
+  assert.deepEqual(did(), ['open default'])
 })
 
 test('nothing starts for who doesn’t need it', async (t) => {

@@ -36,6 +36,7 @@ export function createTogetherBackground({
   on,
   shown,
   dataDir,
+  appOpen,
   workspaces: { ownCopy, profile, open, leave },
   busy,
   endLink,
@@ -50,6 +51,8 @@ export function createTogetherBackground({
   on: () => boolean
   shown: () => ShownPlace | undefined
   dataDir: () => string
+  /** Whether a saved app of this computer's is open in its own window: one of the frozen copy needs that to run. */
+  appOpen: () => boolean
   workspaces: {
     /** Whether this computer's own folder is what runs, with nobody moving the server. */
     ownCopy(): boolean
@@ -99,7 +102,7 @@ export function createTogetherBackground({
     wasOn = on()
     if (state === 'started') {
       if (!wasOn && shown() !== 'computer') void stop()
-    } else if (turnedOn) wait()
+    } else if (turnedOn || appOpen()) wait()
   }
 
   function wait() {
@@ -110,6 +113,7 @@ export function createTogetherBackground({
   }
 
   async function start() {
+    if (state === 'waiting' && appOpen()) return wait()
     if (state !== 'waiting' || !cloudHome() || comingHome() || !on() || shown() !== 'cloud' || !ownCopy()) return
     if (!holdsBots(profileDir(dataDir(), DEFAULT_PROFILE))) return
     state = 'starting'
