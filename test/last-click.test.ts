@@ -138,3 +138,16 @@ test('a link to a chat leads to the chats, also from the screen that says that a
   const links = laptop.page().received.filter(([channel]) => channel === 'chat:open')
   assert.deepEqual([new URL(laptop.shown()).pathname, links], ['/', [['chat:open', 'marlzelk://thread/t1']]])
 })
+
+test('as the app closes to open again with the bots that came home, its window says so, whatever it was opening', async (t) => {
+  const { laptop, journal } = await evening(t)
+  const { seen } = laptop.desktop()
+  await laptop.ask('one-home:keep-set', true)
+  laptop.leave()
+  let shown = ''
+  while (seen.restarts.length === 0) {
+    shown = laptop.shown()
+    await pass(100)
+  }
+  assert.deepEqual([journal().phase, shown], ['back', 'http://127.0.0.1:8799/home?bots-home'])
+})

@@ -15,9 +15,10 @@ import { createPageOperation } from '../cloud/home-window/page-operation.ts'
 import type { PlaceToOpen } from '../cloud/home-window/plan.ts'
 import { createReadyClock } from '../cloud/home-window/ready-clock.ts'
 import { createScreenButtons } from '../cloud/home-window/screen-buttons.ts'
-import { dayClock, realClock } from '../ground/clock.ts'
+import { dayClock, realClock, wait } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
+import { succeeds } from '../ground/steps.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import { isHandSaved } from '../places/environments/hand-saved.ts'
 import { dropOthersCookies } from '../places/servers/others-cookies.ts'
@@ -31,6 +32,11 @@ import type { Ground } from './ground.ts'
 import type { wireMainWindow } from './main-window.ts'
 import type { wireSenders } from './senders.ts'
 import type { wireStartupScreen } from './startup-screen.ts'
+
+/** The longest that the app stays for its window to say that it closes. */
+const CLOSING_MS = 5_000
+const DRAWN =
+  'document.hidden || new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => done(0))))'
 
 /** The window on the person's home: My Cloud, another Cloud, or this computer. */
 export function wireHomeWindow({
@@ -300,6 +306,17 @@ export function wireHomeWindow({
       home.cancel()
       places.stayHere()
       if (!standInShown()) await mainWindow.navigate(mainWindow.localOrigin() + HOME_SCREEN_PATH)
+    },
+    /**
+     * The app closes, and opens again with the bots that came home. Settles once the window says so: whatever it was just
+     * opening would leave it blank until then.
+     */
+    async closing() {
+      home.cancel()
+      const said = mainWindow
+        .navigate(`${mainWindow.localOrigin()}${HOME_SCREEN_PATH}?bots-home`)
+        .then((isThere) => isThere && mainWindow.current()?.page.run(DRAWN))
+      await Promise.race([succeeds(said), wait(realClock, CLOSING_MS)])
     },
     /** A click that led nowhere leaves the screen waiting for its place, or a page for its sign-in. */
     clicksOver: () => void ((standInShown() || home.isRefused()) && home.resume()),

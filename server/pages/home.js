@@ -1,10 +1,13 @@
 import { attempt } from './shared/controls.js'
 import { h, own } from './shared/elements.js'
 import { clock, day } from './shared/figures.js'
+import { closesWithBotsHome } from './shared/moment.js'
 import { signIn } from './shared/sign-in.js'
 
 /** This computer's screen: why the person's Cloud isn't shown, and what they can do. The app opens it as soon as it can. */
 const { accountSheet, home } = globalThis.fwb
+// At once: the app waits for it, and closes.
+if (new URLSearchParams(location.search).has('bots-home')) closesWithBotsHome()
 const title = h('h1', { role: 'status' })
 const line = h('p', { class: 'soft' })
 const trouble = h('p', { class: 'trouble', role: 'alert' })

@@ -80,8 +80,11 @@ export function openLeavingHome(given: LeavingHomeNeeds) {
         if (isElsewhere()) return
         await switching.toThisComputer().catch((error) => log(`one home: this computer not shown (${reasonOf(error)})`))
       },
-      restart() {
-        if (!isElsewhere()) switching.hereNext()
+      async restart() {
+        if (!isElsewhere()) {
+          switching.hereNext()
+          await switching.home.closing()
+        }
         mainWindow.relaunch()
       },
     },

@@ -1,7 +1,7 @@
 import { operation } from '../shared/controls.js'
 import { h, own, redraw } from '../shared/elements.js'
 import { clock } from '../shared/figures.js'
-import { closesForAMoment } from '../shared/moment.js'
+import { closesWithBotsHome } from '../shared/moment.js'
 
 const OFF = 'What they do by themselves is switched off here.'
 
@@ -43,8 +43,7 @@ export function moveLine({ cloudSendPage: moves }) {
   }
 
   function show({ move }) {
-    if (phase === 'keeping' && move?.phase === 'back')
-      closesForAMoment('Your bots are home', 'The app closes for a moment and opens again with them.')
+    if (phase === 'keeping' && move?.phase === 'back') closesWithBotsHome()
     if (phase !== 'keeping' && move?.phase === 'keeping') setTimeout(becomeLate, LONG_MS)
     phase = move?.phase
     isLate &&= phase === 'keeping'

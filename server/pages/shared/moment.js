@@ -16,3 +16,6 @@ export function closesForAMoment(title, line) {
   setTimeout(end, LONGEST_MS)
   return end
 }
+
+export const closesWithBotsHome = () =>
+  closesForAMoment('Your bots are home', 'The app closes for a moment and opens again with them.')
