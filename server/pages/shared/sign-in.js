@@ -5,7 +5,8 @@ const TRY_AGAIN =
   'That didn’t work. Check that you are online, and that your system’s keyring is unlocked: the sign-in is kept there.'
 const NO_ANSWER = 'The service doesn’t answer. Check that you are online, and try again.'
 /** Of the way by the browser. The app can't tell which of these it was. */
-export const NOT_BY_BROWSER = `${TRY_AGAIN} If no browser opened, sign in by e-mail.`
+export const NOT_BY_BROWSER =
+  'That didn’t work. If no browser opened, sign in by e-mail. If one did, check that you are online, and that your system’s keyring is unlocked: the sign-in is kept there.'
 /** What came of a sign-in, or of one of its steps. */
 export const SIGNED_IN = {
   sent: 'The code is on its way to you.',
