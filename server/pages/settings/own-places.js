@@ -10,7 +10,7 @@ const STATES = {
 /** What is the matter, and what would help. */
 const HELP = {
   'not-running': 'The app isn’t running there. Start it on that computer.',
-  'access-removed': 'This computer isn’t signed in there. Open it, and sign in with a new code.',
+  'access-removed': 'This computer isn’t signed in there. Open it under “Change…”, and sign in with a new code.',
   'needs-update': 'Connected. It runs an older release than this app.',
   'other-network': 'It is on a network that this computer isn’t on. Join that one.',
   'tailscale-off': 'Tailscale is off on this computer. Turn it on.',

@@ -9,7 +9,7 @@ const chats = (count) => many(count, 'chat')
 /** Why something isn't updated, or how its update failed. */
 const WHY = {
   unreachable: () => 'It doesn’t answer.',
-  'signed-out': () => 'This computer isn’t signed in there. Open it, and sign in with a new code.',
+  'signed-out': () => 'This computer isn’t signed in there. Open it from “Places”, and sign in with a new code.',
   'up-to-date': ({ current }) => (current ? `Up to date: ${current}` : 'Up to date'),
   'admin-only': () => 'Only whoever looks after it can update it.',
   'by-hand': ({ command }) => (command ? `Update it there: ${command}` : 'It is updated by hand, on its own computer.'),
