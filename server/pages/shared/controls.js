@@ -108,6 +108,8 @@ export function operation(label, run, asked = {}, { main = false, more } = {}) {
         // The next one would be typed after it, unseen.
         if (await tell(answer, button, () => run(given)))
           for (const secret of form.querySelectorAll('[type=password]')) secret.value = ''
+        // What was refused is typed anew.
+        else if (document.activeElement === button) form.querySelector('input')?.focus()
       },
     },
     fields(asked),
