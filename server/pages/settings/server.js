@@ -40,7 +40,7 @@ export default async ({ fwb, place }) => [
     group(
       undefined,
       undefined,
-      action('The app on this computer', 'Update…', async () => UPDATE[await fwb.appUpdate.request()]),
+      action('The app on this computer', 'Look for an update', async () => UPDATE[await fwb.appUpdate.request()]),
     ),
   group(
     undefined,
