@@ -236,6 +236,7 @@ test('a driven page tells what the person does there, and nothing that its progr
   const { id } = await (page as EnginePage).surface()
   await person('mousemove', '--window', `${id}`, '50', '425', 'click', '1')
   await until(page.focused, Boolean)
+  await pause(500)
   await person('key', 'b')
   await person('click', '5')
   await until(

@@ -25,11 +25,11 @@ async function listening(t: TestContext, server: Server) {
 }
 
 /** The other computer, wherever it is, and how this one reaches it. */
-async function openThere(t: TestContext) {
+async function openThere(t: TestContext, silentMs = 10_000) {
   const there = createServer()
   const port = await listening(t, there)
   const ask: AskThere = (_, path, { method, headers, silent }) => {
-    const asking = request({ port, path, method, headers, agent: false, timeout: 100 })
+    const asking = request({ port, path, method, headers, agent: false, timeout: silentMs })
     asking.on('timeout', () => {
       silent?.()
       asking.destroy()
@@ -39,8 +39,8 @@ async function openThere(t: TestContext) {
   return { there, ask }
 }
 
-async function openRelay(t: TestContext, ports = [0]) {
-  const { there, ask } = await openThere(t)
+async function openRelay(t: TestContext, ports = [0], silentMs?: number) {
+  const { there, ask } = await openThere(t, silentMs)
   const pages: Readonly<Record<string, string>> = { '/index': 'the page', '/app.js': 'its script' }
   const pageFile = (path: string) =>
     pages[path] === undefined
@@ -162,7 +162,7 @@ test('the app may close just as another desktop comes', async (t) => {
 test('a computer that is silent or gone is told in words, one that has begun may take its time, and ports give way', async (t) => {
   const other = createServer()
   const taken = await listening(t, other)
-  const { there, get, port } = await openRelay(t, [taken, 0])
+  const { there, get, port } = await openRelay(t, [taken, 0], 100)
   assert.notEqual(port, taken)
   there.on('request', ({ url }, answer) => {
     if (url !== '/api/events') return
