@@ -4,7 +4,7 @@ import type { Log } from '../ground/log.ts'
 import type { Fetch } from '../ground/requests.ts'
 import type { AppWork, DiskWork } from './disk/disk.ts'
 import type { TrashItem } from './landing.ts'
-import { type Ask, createLine } from './line.ts'
+import { type Ask, createLine } from './process-line.ts'
 import { sendForOther } from './requests-between.ts'
 import { NoAnswerError } from './sync-client.ts'
 

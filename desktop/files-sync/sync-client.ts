@@ -1,7 +1,7 @@
 import { closeSync, lstatSync, openSync, readSync, rmSync, statSync, writeSync } from 'node:fs'
 import * as v from 'valibot'
 import { CloudAsleepError } from '../cloud/clouds/power-gate.ts'
-import { BACKGROUND_HEADERS } from '../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../ground/background-headers.ts'
 import { anyList, cleaner, fittingItems, isRecord, lenient } from '../ground/forms.ts'
 import { type Fetch, readJson, type Sending, send } from '../ground/requests.ts'
 import { CHUNK_BYTES, MIN_CHUNK_BYTES } from './rules.ts'

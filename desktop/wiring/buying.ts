@@ -1,7 +1,7 @@
 import type { CloudMenuSource } from '../app/menus/cloud-menu.ts'
 import { createCloudOffers } from '../app/menus/cloud-offers.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
-import { createBuyingSheet } from '../cloud/buying/buying-channels.ts'
+import { createBuyingSheet } from '../cloud/buying/buying-sheet.ts'
 import { createReadyNotice } from '../cloud/buying/ready-notice.ts'
 import { isBuying } from '../cloud/buying/under-way.ts'
 import { openingChannels } from '../cloud/clouds/opening-channels.ts'

@@ -1,6 +1,6 @@
 import type { Power } from '../../../platform/power.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { isRecord } from '../../ground/forms.ts'
 import { ask, type Fetch, type Sending } from '../../ground/requests.ts'
 

@@ -12,11 +12,11 @@ import { createKnownHome, type KnownHomeNeeds } from './known-home.ts'
 import { createNameWait, type NameWaitNeeds } from './name-wait.ts'
 import { nameNotFound, unanswered, untrusted } from './net-errors.ts'
 import { createOpening, type OpeningNeeds } from './open-place.ts'
-import { askFor, isSame, originOf, type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './plan.ts'
 import { createRenewal } from './renewal.ts'
 import { createRightServer, type RightServerNeeds } from './right-server.ts'
 import { createScreen, type ScreenNeeds } from './screen.ts'
 import { createSignInCodes, nameOf } from './sign-in-codes.ts'
+import { askFor, isSame, originOf, type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './window-plan.ts'
 
 interface Needs
   extends KnownHomeNeeds,

@@ -1,7 +1,7 @@
 import { type Clock, wait } from '../../ground/clock.ts'
 import type { HomeView } from './home-view.ts'
-import type { PlaceToOpen } from './plan.ts'
 import type { ReadyClock } from './ready-clock.ts'
+import type { PlaceToOpen } from './window-plan.ts'
 
 const RESOLVE_MS = 5_000
 /** So long a brand-new Cloud's name may be unknown before the Cloud counts as not answering. */

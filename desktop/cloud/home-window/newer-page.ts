@@ -1,6 +1,6 @@
 import * as v from 'valibot'
 import type { Off } from '../../../platform/events.ts'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { type Clock, wait } from '../../ground/clock.ts'
 import { cleaner } from '../../ground/forms.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'

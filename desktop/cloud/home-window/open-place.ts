@@ -1,4 +1,4 @@
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { type Clock, wait } from '../../ground/clock.ts'
 import { withoutMissing } from '../../ground/forms.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
@@ -13,8 +13,8 @@ import { asleepAnswer, type CloudPowerGate, openSleepingCloud } from '../clouds/
 import { type Asked, askAnew } from './ask-anew.ts'
 import type { CloudLook, CodeWaits } from './code-waits.ts'
 import type { HomeView } from './home-view.ts'
-import type { PlaceToOpen } from './plan.ts'
 import { nameOf, type SignInCodes } from './sign-in-codes.ts'
+import type { PlaceToOpen } from './window-plan.ts'
 
 /** So that the person reads within three seconds that a place doesn't answer. */
 const LOOK_MS = 2_500

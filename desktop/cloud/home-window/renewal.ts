@@ -2,8 +2,8 @@ import type { Clock } from '../../ground/clock.ts'
 import type { Fetch } from '../../ground/requests.ts'
 import { redeemCode } from '../clouds/pairing-grant.ts'
 import type { CodeWaits } from './code-waits.ts'
-import type { PlaceToOpen } from './plan.ts'
 import type { SignInCodes } from './sign-in-codes.ts'
+import type { PlaceToOpen } from './window-plan.ts'
 
 /** A team's Cloud ends each session within the hour. */
 const RENEW_MS = 45 * 60_000

@@ -1,7 +1,7 @@
 import { type Clock, wait } from '../../ground/clock.ts'
 import type { Home, OwnServer } from './home.ts'
 import { OPEN_MS } from './open-place.ts'
-import type { Plan } from './plan.ts'
+import type { Plan } from './window-plan.ts'
 
 export interface RightServerNeeds {
   /** This computer's own. Its one server moves from one to another behind the window. */

@@ -4,8 +4,8 @@ import { withoutMissing } from '../../ground/forms.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { CodeWaits } from './code-waits.ts'
 import type { HomeView } from './home-view.ts'
-import type { PlaceToOpen } from './plan.ts'
 import type { RightServerNeeds } from './right-server.ts'
+import type { PlaceToOpen } from './window-plan.ts'
 
 /** A wake or look that takes longer hands over from the startup screen to this computer's, which says the same. */
 const HANDOFF_MS = 6_000

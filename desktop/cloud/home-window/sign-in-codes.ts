@@ -3,7 +3,7 @@ import { reasonOf } from '../../ground/steps.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { CloudHomeGrant } from '../clouds/pairing-grant.ts'
 import { type CodeWaits, PAIR_FLOOR_MS } from './code-waits.ts'
-import type { PlaceToOpen } from './plan.ts'
+import type { PlaceToOpen } from './window-plan.ts'
 
 /** The service gives few codes. Of clicks that follow each other this fast, only the last has one asked for. */
 const FAST_CLICKS_MS = 1_000

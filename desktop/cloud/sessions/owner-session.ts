@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import type { Clock } from '../../ground/clock.ts'
 import { type CloudAnswer, readAnswer, readFile } from '../../ground/cloud-answer.ts'
 import { type Fetch, type Sending, send, sendingMs } from '../../ground/requests.ts'

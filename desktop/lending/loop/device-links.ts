@@ -1,5 +1,5 @@
 import type { CloudPowerGate } from '../../cloud/clouds/power-gate.ts'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import type { Clock } from '../../ground/clock.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import type { Grant } from '../grants/grant.ts'

@@ -1,5 +1,5 @@
 import { asleepAnswer, CloudAsleepError, type CloudPowerGate } from '../../cloud/clouds/power-gate.ts'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import type { Clock } from '../../ground/clock.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'

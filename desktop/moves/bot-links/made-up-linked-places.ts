@@ -12,7 +12,7 @@ import { type Fetch, send } from '../../ground/requests.ts'
 import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { englishText } from '../../ground/words/native-text.ts'
 import { createOwnServers } from '../../places/places-together/own-servers.ts'
-import type { TunnelState } from '../../places/places-together/tunnel.ts'
+import type { TunnelState } from '../../places/places-together/way-to-server.ts'
 import { createBotLinks } from './bot-links.ts'
 import { createLinkConsent } from './link-consent.ts'
 

@@ -1,5 +1,5 @@
 import { type CloudTarget, type OwnerSession, readAnswer } from '../../cloud/sessions/owner-session.ts'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { type Fetch, send } from '../../ground/requests.ts'
 import type { SendTarget, SessionFor } from './cloud-send.ts'
 

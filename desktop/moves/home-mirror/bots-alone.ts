@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { cleaner, fittingItems, lenient } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
-import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../this-computer/workspaces/own-copy-guard.ts'
 import { MANIFEST_WITHOUT_FILES, readManifest } from '../cloud-send/check/manifest.ts'
 import { automationsOn, switchOn } from '../one-home/automations.ts'
 import { readNote } from './mirror-state.ts'

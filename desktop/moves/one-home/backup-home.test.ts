@@ -7,7 +7,7 @@ import { accountInWorld } from '../../../test/support/signed-in.ts'
 import { openOwnerSession } from '../../cloud/sessions/owner-session.ts'
 import { createOneUser } from '../../ground/one-user.ts'
 import { send } from '../../ground/requests.ts'
-import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../this-computer/workspaces/own-copy-guard.ts'
 import { createBackupHome } from './backup-home.ts'
 import { createHomeHere } from './home-here.ts'
 

@@ -1,4 +1,4 @@
-import type { MovedTo } from '../../cloud/cloud-account/reports.ts'
+import type { MovedTo } from '../../cloud/cloud-account/move-reports.ts'
 import { isWithin } from '../../ground/clock.ts'
 
 const ASK_AGAIN_MS = 600_000

@@ -1,7 +1,7 @@
 import * as v from 'valibot'
 import { type CloudAnswer, readAnswer, readFile } from '../../cloud/sessions/owner-session.ts'
 import { cleaner, lenient, withoutMissing } from '../../ground/forms.ts'
-import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../this-computer/workspaces/own-copy-guard.ts'
 import { MOST_BYTES, noAnswerHere } from '../cloud-send/source.ts'
 import type { BusyHere, FreezeMarker, HomeHere } from './needs.ts'
 

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { accountInWorld } from '../../../test/support/signed-in.ts'
-import type { MovedTo } from '../../cloud/cloud-account/reports.ts'
+import type { MovedTo } from '../../cloud/cloud-account/move-reports.ts'
 import { createGoneCheck } from './gone-check.ts'
 import { oneHomeCloud } from './one-home-cloud.ts'
 

@@ -2,8 +2,8 @@ import { reasonOf } from '../../ground/steps.ts'
 import { letGo, settle, today } from './done.ts'
 import { goOnThere } from './go-on-there.ts'
 import type { OneHomeJournal } from './journal.ts'
-import { notCarried } from './line.ts'
 import { failureFacts, type Move } from './move.ts'
+import { notCarried } from './move-line.ts'
 import { forgetWritten } from './ways-home/written-here.ts'
 
 const RETRY_MS = 120_000

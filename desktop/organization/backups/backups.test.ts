@@ -11,7 +11,7 @@ import { readAnswer } from '../../ground/cloud-answer.ts'
 import { createOneUser } from '../../ground/one-user.ts'
 import { send } from '../../ground/requests.ts'
 import { createWhereBotsLive } from '../../moves/bot-moves/where-bots-live.ts'
-import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../this-computer/workspaces/own-copy-guard.ts'
 import type { PortalState } from '../portal/portal-state.ts'
 import { createBackups } from './backups.ts'
 

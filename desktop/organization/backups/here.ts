@@ -1,6 +1,6 @@
 import { openAsBlob } from 'node:fs'
 import { readJson } from '../../ground/requests.ts'
-import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../this-computer/workspaces/own-copy-guard.ts'
 import { readExport, readPreview, readReceipt } from './forms.ts'
 import { refusal } from './refusals.ts'
 

@@ -1,7 +1,7 @@
 import { statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Clock } from '../../ground/clock.ts'
-import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../this-computer/workspaces/own-copy-guard.ts'
 import { createHere, type Here } from './here.ts'
 import type { LendFolder } from './private-folder.ts'
 import { refusal } from './refusals.ts'

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { type Answer, ask, type Sending } from '../../ground/requests.ts'
 import { LOOK_MS } from './who-answers.ts'
 

@@ -9,7 +9,7 @@ import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
 import { openWorldWindow } from '../../../test/support/world-window.ts'
 import type { EnvironmentEntry } from '../../ground/saved-places/environments.ts'
 import { createInboxWatch } from './inbox-watch.ts'
-import type { TunnelState } from './tunnel.ts'
+import type { TunnelState } from './way-to-server.ts'
 
 test('a place is marked while something waits in it that the person can’t see, and it may sleep on', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'inboxes-'))

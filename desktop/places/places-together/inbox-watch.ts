@@ -1,10 +1,10 @@
 import * as v from 'valibot'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import { cleaner } from '../../ground/forms.ts'
 import { type Answer, ask, type Fetch } from '../../ground/requests.ts'
 import { type EnvironmentsState, isRemote, LOCAL_ID, type RemoteEntry } from '../../ground/saved-places/environments.ts'
-import { type Tunnels, wayTo } from './tunnel.ts'
+import { type Tunnels, wayTo } from './way-to-server.ts'
 import { whoAnswers } from './who-answers.ts'
 
 const EVERY_MS = 120_000

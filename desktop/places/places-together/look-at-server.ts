@@ -6,7 +6,7 @@ import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { askSignedIn, type Trouble, troubleWith, whoseServer } from './ask-signed-in.ts'
 import { BOTS_ROUTE, botsOfPlace } from './bot-rows.ts'
 import { type OwnServer, type ServerKey, type ServerState, serverKey } from './listed-bots.ts'
-import { type Tunnels, wayTo } from './tunnel.ts'
+import { type Tunnels, wayTo } from './way-to-server.ts'
 import { whoAnswers } from './who-answers.ts'
 
 /** Many years of bots. A server that sends more is out to fill the app's memory. */

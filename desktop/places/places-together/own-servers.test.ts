@@ -13,7 +13,7 @@ import { jsonFile } from '../../ground/json-file.ts'
 import type { EnvironmentEntry, RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { type OwnServer, serverKey } from './listed-bots.ts'
 import { createOwnServers } from './own-servers.ts'
-import type { TunnelState } from './tunnel.ts'
+import type { TunnelState } from './way-to-server.ts'
 
 const entryOf = ({ name, origin }: RunningPlace): RemoteEntry => ({ id: name, kind: 'remote', name, origin })
 const ANOTHER = 'a3f1c2d4-0000-4000-8000-000000000001'

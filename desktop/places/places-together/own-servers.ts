@@ -12,7 +12,7 @@ import { askHere } from './ask-here.ts'
 import { type OwnServer, type OwnServers, type ServerKey, type ServerState, serverKey } from './listed-bots.ts'
 import { type HeldServer, type LookNeeds, lookAtServer, turnedOff } from './look-at-server.ts'
 import { createSeenServers, type KeptServer, rowsOf } from './seen-servers.ts'
-import { wayTo } from './tunnel.ts'
+import { wayTo } from './way-to-server.ts'
 
 /** Each server is asked at most this often, and only while the person uses the window. */
 const EVERY_MS = 60_000

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { wait } from '../../ground/clock.ts'
 import { readJson, send } from '../../ground/requests.ts'
 import { BOTS_ROUTE, botsOfPlace } from './bot-rows.ts'

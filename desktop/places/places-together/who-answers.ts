@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import type { Clock } from '../../ground/clock.ts'
 import { cleaner } from '../../ground/forms.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { cleaner } from '../../ground/forms.ts'
 import { type FailureKind, failureKind } from '../../ground/network-failure.ts'
 import { type Answer, ask, type Fetch } from '../../ground/requests.ts'

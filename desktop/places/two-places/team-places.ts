@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { cleaner, cleanerInTurns, fittingEntries, fittingInTurns, lenient } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'

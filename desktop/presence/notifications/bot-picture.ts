@@ -1,5 +1,5 @@
 import type { Picture, Pictures } from '../../../platform/pictures.ts'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { type Clock, wait } from '../../ground/clock.ts'
 import { type Fetch, readBytes, send } from '../../ground/requests.ts'
 

@@ -7,7 +7,7 @@ import type { NativeText } from '../../ground/words/native-text.ts'
 import { setUpFolder } from './first-settings.ts'
 import { cleanWorkspaceDir, DEFAULT_PROFILE, PROFILE_ID, profileAt, profileDir, runsOn } from './folders.ts'
 import { readFreezeMarker, readLanguage } from './own-copy-files.ts'
-import { guardOwnCopy } from './real-copy.ts'
+import { guardOwnCopy } from './own-copy-guard.ts'
 
 /** The longest that a click on a workspace waits while this computer's own copy is held. */
 const HOLD_WAIT_MS = 15_000

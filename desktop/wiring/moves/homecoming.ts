@@ -7,7 +7,7 @@ import { openOwnerSession } from '../../cloud/sessions/owner-session.ts'
 import type { CloudSend } from '../../moves/cloud-send/cloud-send.ts'
 import { createBackupHome } from '../../moves/one-home/backup-home.ts'
 import type { HomeHere } from '../../moves/one-home/needs.ts'
-import type { ServerRequest } from '../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../this-computer/workspaces/own-copy-guard.ts'
 import type { Account } from '../account.ts'
 import type { Everywhere } from '../everywhere.ts'
 

@@ -1,5 +1,5 @@
 import * as v from 'valibot'
-import { BACKGROUND_HEADERS } from '../../ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../ground/background-headers.ts'
 import { cleaner } from '../../ground/forms.ts'
 import { jsonFile } from '../../ground/json-file.ts'
 import { isRemote } from '../../ground/saved-places/environments.ts'

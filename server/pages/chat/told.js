@@ -10,8 +10,8 @@ export function whatIsTold({ atHome, damagedFile }, news) {
   const lines = [
     damagedFile && damaged(damagedFile),
     cloudSendPage && import('./move-line.js').then(({ moveLine }) => moveLine(fwb)),
-    cloudSendPage && import('./some-move-line.js').then(({ someMoveLine }) => someMoveLine(fwb)),
-    placeMove && import('./some-move-line.js').then(({ placeMoveLine }) => placeMoveLine(fwb)),
+    cloudSendPage && import('./bot-move-lines.js').then(({ someMoveLine }) => someMoveLine(fwb)),
+    placeMove && import('./bot-move-lines.js').then(({ placeMoveLine }) => placeMoveLine(fwb)),
     workspaces && import('./place-line.js').then(({ placeLine }) => placeLine(fwb)),
     cloudPlan && import('./trial-line.js').then(({ trialLine }) => trialLine(fwb)),
     news,

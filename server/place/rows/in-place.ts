@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream'
 import type { ReadableStream } from 'node:stream/web'
-import { BACKGROUND_HEADERS } from '../../../desktop/ground/background.ts'
+import { BACKGROUND_HEADERS } from '../../../desktop/ground/background-headers.ts'
 import { upTo } from '../../../desktop/ground/up-to.ts'
 import { serverKey } from '../../../desktop/places/places-together/listed-bots.ts'
 import { Answer, type Rows, refused, row } from '../../http.ts'

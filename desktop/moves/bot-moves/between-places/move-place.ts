@@ -4,7 +4,7 @@ import { type Sending, send } from '../../../ground/requests.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
 import type { PlaceKey, ServerBehind } from '../../../places/places-together/listed-bots.ts'
 import { type OwnServerNeeds, openServerSession, sessionOver } from '../../../places/servers/own-server.ts'
-import type { ServerRequest } from '../../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../../this-computer/workspaces/own-copy-guard.ts'
 import type { Gate } from './gate.ts'
 
 /** A place as another one names it, in a hold and in the line that leads there. */

@@ -9,7 +9,7 @@ import { reasonOf } from '../../../ground/steps.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
 import { isServerKey, type OwnServers, type PlaceKey } from '../../../places/places-together/listed-bots.ts'
 import { identity } from '../../../places/places-together/who-answers.ts'
-import type { ServerRequest } from '../../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../../this-computer/workspaces/own-copy-guard.ts'
 import type { HomeHere } from '../../one-home/needs.ts'
 import { cloudPlace, computerPlace, type MovePlace, serverPlace, unreachable } from './move-place.ts'
 

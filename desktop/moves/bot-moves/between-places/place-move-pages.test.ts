@@ -8,7 +8,7 @@ import { fillWithRover, openHousehold } from '../../../../test/support/between-p
 import { send } from '../../../ground/requests.ts'
 import { englishText } from '../../../ground/words/native-text.ts'
 import type { ServerKey } from '../../../places/places-together/listed-bots.ts'
-import type { ServerRequest } from '../../../this-computer/workspaces/real-copy.ts'
+import type { ServerRequest } from '../../../this-computer/workspaces/own-copy-guard.ts'
 import { createHomeHere } from '../../one-home/home-here.ts'
 import { createPersonsPlaces } from './persons-places.ts'
 import { createPlaceMovePages } from './place-move-pages.ts'

@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { accountInWorld } from '../../../test/support/signed-in.ts'
 import { englishText } from '../../ground/words/native-text.ts'
-import { createBuyingSheet } from './buying-channels.ts'
+import { createBuyingSheet } from './buying-sheet.ts'
 
 /** The sheet on a page, for somebody who is signed in and has no Cloud yet. */
 async function sheetOn(t: TestContext) {
