@@ -2,6 +2,7 @@ import { h, own } from '../shared/elements.js'
 import { ask, follow } from '../shared/server.js'
 import { createConversation } from './conversation.js'
 import { hear, leave } from './heard-there.js'
+import { toldApart } from './told-apart.js'
 import { unsent } from './unsent.js'
 
 const ASK_AGAIN_MS = 30_000
@@ -46,6 +47,7 @@ export async function openInPlace(key, id) {
   if (!(await enter(false)).ok) return note(h('p', {}, own(name), ' doesn’t let this computer in now.'), there)
 
   const { threadId: thread } = bot
+  const called = toldApart(place.bots)[id]
   const at = addressOf(key)
   left[at]?.abort()
   let answered = () => {}
@@ -64,7 +66,7 @@ export async function openInPlace(key, id) {
     },
     stands: (now) => isLeft || hear(`${key}:${id}`, now),
   })
-  conversation.entitle(bot.name, name)
+  conversation.entitle(called, name)
   /** Settles once the place is awake: it says so by taking a message, or the hosted service does. */
   async function mayAsk() {
     const taken = new Promise((done) => {
@@ -72,10 +74,10 @@ export async function openInPlace(key, id) {
     })
     const later = () => new Promise((done) => setTimeout(done, ASK_AGAIN_MS))
     while (!closed.signal.aborted && !(await isAwake())) {
-      conversation.entitle(bot.name, `${name} sleeps. It wakes when you write.`)
+      conversation.entitle(called, `${name} sleeps. It wakes when you write.`)
       if (await Promise.race([taken, later()])) break
     }
-    conversation.entitle(bot.name, name)
+    conversation.entitle(called, name)
   }
   let isNews = bot.unread
   async function markRead() {

@@ -1,11 +1,17 @@
-/** The names of a place's bots, by their ids. Of those that are called the same, all but the oldest have a number. */
+/**
+ * The names of a place's bots, by their ids. Of those that are called the same, one has its name as it is: the oldest that
+ * somebody has written to, or the oldest. The others have a number.
+ */
 export function toldApart(bots) {
-  const oldest = bots.toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0))
+  const inTurn = bots.toSorted((a, b) => isKnown(b) - isKnown(a) || (a.createdAt ?? 0) - (b.createdAt ?? 0))
   const seen = {}
   return Object.fromEntries(
-    oldest.map(({ id, name }) => {
+    inTurn.map(({ id, name }) => {
       seen[name] = (seen[name] ?? 0) + 1
       return [id, seen[name] > 1 ? `${name} (${seen[name]})` : name]
     }),
   )
 }
+
+/** Bots of this place come with their last message, those of others with its start. */
+const isKnown = ({ messages = [], preview }) => messages.length > 0 || Boolean(preview)

@@ -21,7 +21,7 @@ export async function botsHome(moves) {
     if (moved) return { are: 'away' }
     // While another workspace is open here, nobody can list them. The switch works all the same.
     const { bots } = await moves.botChoices().catch(() => ({ bots: [] }))
-    const all = bots.length > 0 ? (await ask('GET /api/bots')).bots : []
+    const all = bots.length > 0 ? (await ask('GET /api/bots?messages=1')).bots : []
     const called = toldApart(all)
     // The only one there is goes with "all of them".
     const may = all.filter(({ hidden }) => !hidden).length > 1 ? bots : []

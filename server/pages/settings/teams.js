@@ -19,7 +19,7 @@ export default async ({ fwb, again }) => {
   const { cloudSendPage: moves, placesTogether } = fwb
   const [{ teams }, { team, bots }] = await Promise.all([moves.teams(), moves.teamBring()])
   if (team) return [broughtInto(team, bots, moves)]
-  const here = (await ask('GET /api/bots')).bots
+  const here = (await ask('GET /api/bots?messages=1')).bots
   const { environments = [] } = fwb.app.ownPage ? await fwb.environments.state() : {}
   return [
     await botsHome(moves),
