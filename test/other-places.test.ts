@@ -23,6 +23,11 @@ test('a bot at a server of the person’s own answers on this computer’s page,
   const { bots } = (await there.run(`fetch('/api/bots').then((answer) => answer.json())`)) as {
     bots: { id: string; threadId: string; name: string }[]
   }
+  await there.run(`fetch('/api/bots/${bots[0]?.id}', {
+    method: 'PATCH',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ avatarUrl: document.createElement('canvas').toDataURL() }),
+  })`)
   await there.run('fwb.workspaces.thisComputer()').catch(() => {})
   await first.pages.showing('Your team is at home')
   first.app.kill('SIGTERM')
@@ -70,6 +75,7 @@ test('a bot at a server of the person’s own answers on this computer’s page,
     await until('its conversation', () =>
       page.run(`Boolean(document.querySelector('main header')?.innerText.includes('Office'))`),
     )
+    await until('its picture in the list', () => page.run(`Boolean(${click}.querySelector('img'))`))
     const composer = `document.querySelector('.composer')`
     await page.run(`${composer}.querySelector('textarea').value = '${words}'; ${composer}.requestSubmit()`)
     // Also above the answer to what waited, which takes longer and can come after it.

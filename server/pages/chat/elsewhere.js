@@ -2,6 +2,7 @@ import { operation } from '../shared/controls.js'
 import { h, isEqual, own, redraw, unseen } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { avatar } from './avatar.js'
+import { withFaces } from './faces.js'
 import { latest, onHeard } from './heard-there.js'
 import { toldApart } from './told-apart.js'
 import { unsent } from './unsent.js'
@@ -74,7 +75,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
       h(
         'ul',
         {},
-        bots.map((bot) => entry(key, bot, names[bot.id])),
+        withFaces(key, bots).map((bot) => entry(key, bot, names[bot.id])),
       ),
     )
   }

@@ -4,6 +4,7 @@ let changed = () => {}
 export const onHeard = (run) => {
   changed = run
 }
+export const listAnew = () => changed()
 
 export function hear(bot, stands) {
   heard.set(bot, { ...heard.get(bot), stands })

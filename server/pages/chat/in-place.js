@@ -1,7 +1,9 @@
 import { h, own } from '../shared/elements.js'
 import { ask, follow } from '../shared/server.js'
+import { avatar } from './avatar.js'
 import { createConversation } from './conversation.js'
-import { hear, leave } from './heard-there.js'
+import { learnFaces, withFaces } from './faces.js'
+import { hear, leave, listAnew } from './heard-there.js'
 import { toldApart } from './told-apart.js'
 import { unsent } from './unsent.js'
 
@@ -35,7 +37,8 @@ export async function openInPlace(key, id) {
   const { placesTogether } = globalThis.fwb
   const { places = [] } = await placesTogether.state()
   const place = places.find((one) => one.key === key)
-  const bot = place?.bots.find((one) => one.id === id)
+  const itself = () => withFaces(key, place?.bots ?? []).find((one) => one.id === id)
+  const bot = itself()
   if (!bot) return note('This bot isn’t listed any more.')
 
   const name = place.name ?? 'My Cloud'
@@ -79,6 +82,11 @@ export async function openInPlace(key, id) {
     }
     conversation.entitle(called, name)
   }
+  async function showFaces() {
+    await learnFaces(key, at)
+    for (const old of conversation.element.querySelectorAll('.avatar')) old.replaceWith(avatar(itself()))
+    listAnew()
+  }
   let isNews = bot.unread
   async function markRead() {
     if (!isNews || isLeft || !document.hasFocus()) return
@@ -96,7 +104,11 @@ export async function openInPlace(key, id) {
       isNews = true
       conversation.write(writing)
     },
-    connected: (yes) => yes && conversation.sendAll().then(markRead),
+    connected(yes) {
+      if (!yes) return
+      conversation.sendAll().then(markRead)
+      showFaces().catch(() => {})
+    },
     // This computer's server has started anew, or the place has ended the session.
     refused: (status) => enter(status === 401),
     mayAsk,
