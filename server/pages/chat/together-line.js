@@ -3,7 +3,7 @@ import { h, own } from '../shared/elements.js'
 
 /** Offers to bring the person's bots together, while some live here and others on a server of theirs. */
 export function togetherLine({ twoPlaces }) {
-  const element = h('div', { role: 'status' })
+  const element = h('div', { class: 'live', role: 'status' })
   const read = () => twoPlaces.state().then(show, () => {})
   const show = ({ suggest }) => element.replaceChildren(...(suggest ? offer(suggest) : []))
   const offer = (place) => [
