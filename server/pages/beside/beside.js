@@ -25,7 +25,10 @@ export function createBeside(main) {
   function choose(kind, bot) {
     wanted = kind === 'browser' ? undefined : kind
     hidden.set(bot.id, !kind)
+    // What was pressed goes. Whoever clicked writes to the bot next, and not to a button.
+    const isByKeyboard = document.activeElement.matches(':focus-visible')
     redraw()
+    if (isByKeyboard) main.querySelector('.kinds [aria-current]')?.focus()
   }
 
   /** The conversation has a button that brings back what was hidden. */
@@ -69,13 +72,13 @@ export function createBeside(main) {
       { class: 'kinds', 'aria-label': 'Beside the conversation' },
       Object.entries(KINDS)
         .filter(([kind]) => kind !== 'browser' || bot.browses)
-        .map(([kind, { name }]) => {
-          function turnTo() {
-            choose(kind, bot)
-            main.querySelector('.kinds [aria-current]')?.focus()
-          }
-          return h('button', { class: 'quiet', 'aria-current': kind === open && 'true', onclick: turnTo }, name)
-        }),
+        .map(([kind, { name }]) =>
+          h(
+            'button',
+            { class: 'quiet', 'aria-current': kind === open && 'true', onclick: () => choose(kind, bot) },
+            name,
+          ),
+        ),
     )
 
   return {
