@@ -6,6 +6,7 @@ import { createNotes } from './notes.js'
 import { team as rowsOf } from './team.js'
 import { whatIsTold } from './told.js'
 import { toldApart } from './told-apart.js'
+import { lastWritten } from './written-to.js'
 
 /** Each with its last row. */
 export const BOTS = 'GET /api/bots?messages=1'
@@ -16,6 +17,8 @@ const visible = ({ bots }) => bots.filter(({ hidden, movedTo }) => !hidden && !m
 export function createChats({ side, main, place: { atHome, owner, label, damagedFile }, first }) {
   let bots = visible(first)
   let open
+  /** What was open before Settings. */
+  let before
   let allTasks = false
   let wasAway = false
   let beside
@@ -204,14 +207,16 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     told,
     /** For Settings. */
     leave() {
+      before = open ?? before
       leave()
       wasAway = true
     },
     newBot: make,
-    /** Opens a bot's chat or one of its tasks; without a bot, the conversation that was last written in. */
+    /** Opens a bot's chat or one of its tasks; without a bot, what was open, else the conversation that was last written in. */
     show(id, thread) {
       const asked = bots.find((one) => one.id === id)
-      const last = allOf().sort((a, b) => b.updatedAt - a.updatedAt)[0]
+      const had = open ?? before
+      const last = bots.some((one) => one.id === had?.bot) ? had : lastWritten(bots)
       const bot = asked ?? bots.find((one) => one.id === last?.bot)
       if (!side.contains(list)) side.replaceChildren(...around)
       // Settings can bring an archived bot back.
@@ -219,7 +224,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       wasAway = false
       if (!bot) return main.replaceChildren(nobody())
       if (thread === 'new') return go(`/chats/${bot.id}/${newThread()}`, { instead: true })
-      const shown = asked ? (thread ?? bot.threadId) : last.threadId
+      const shown = asked ? (thread ?? bot.threadId) : last.thread
       if (open?.thread === shown) return
       leave()
       const conversation = createConversation({ bot, thread: shown, change: owner && change })

@@ -1,9 +1,11 @@
+import { isWrittenTo } from './written-to.js'
+
 /**
  * The names of a place's bots, by their ids. Of those that are called the same, one has its name as it is: the oldest that
  * somebody has written to, or the oldest. The others have a number.
  */
 export function toldApart(bots) {
-  const inTurn = bots.toSorted((a, b) => isKnown(b) - isKnown(a) || (a.createdAt ?? 0) - (b.createdAt ?? 0))
+  const inTurn = bots.toSorted((a, b) => isWrittenTo(b) - isWrittenTo(a) || (a.createdAt ?? 0) - (b.createdAt ?? 0))
   const seen = {}
   return Object.fromEntries(
     inTurn.map(({ id, name }) => {
@@ -12,6 +14,3 @@ export function toldApart(bots) {
     }),
   )
 }
-
-/** Bots of this place come with their last message, those of others with its start. */
-const isKnown = ({ messages = [], preview }) => messages.length > 0 || Boolean(preview)
