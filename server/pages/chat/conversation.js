@@ -152,7 +152,8 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, stan
     refresh: talk.refresh,
     write: talk.write,
     sendAll,
-    focus: () => input.focus(),
+    /** With a bot that has moved away, there is only what was said. */
+    focus: () => (input.isConnected ? input : talk.element).focus(),
     close() {
       closed.abort()
       talk.close()
