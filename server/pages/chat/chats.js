@@ -40,7 +40,8 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       const { thread } = open
       leave()
       if (bots.some((one) => one.id === id)) return chats.show(id, thread)
-      history.replaceState(null, '', '/')
+      // A narrow window shows the list then.
+      go('/', { instead: true })
       chats.show()
     }
     changeBot({ bot: bots.find((one) => one.id === id), changed })
@@ -222,10 +223,14 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       // Settings can bring an archived bot back.
       if (wasAway) refresh()
       wasAway = false
-      if (!bot) return main.replaceChildren(nobody())
+      if (!bot) {
+        main.replaceChildren(nobody())
+        return main.querySelector('button')?.focus()
+      }
       if (thread === 'new') return go(`/chats/${bot.id}/${newThread()}`, { instead: true })
       const shown = asked ? (thread ?? bot.threadId) : last.thread
-      if (open?.thread === shown) return
+      // In a narrow window, it was hidden behind the list.
+      if (open?.thread === shown) return asked && open.conversation.focus()
       leave()
       const conversation = createConversation({ bot, thread: shown, change: owner && change })
       open = { bot: bot.id, thread: shown, conversation, isAway: isAway(bot) }
