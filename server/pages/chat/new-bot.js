@@ -6,7 +6,8 @@ import { NAMES, placesIn } from './elsewhere.js'
 
 /** Asks for a name and, unless the bot is to live here, for its place. Goes to the bot once it is there. */
 export async function newBot({ made, here }) {
-  const others = here ? [] : await placesThatMake()
+  const { value: state = {} } = await attempt(() => globalThis.fwb.placesTogether.state())
+  const others = here ? [] : placesThatMake(state)
   const name = h('input', { name: 'name', required: true, maxlength: 80, autocomplete: 'off', dir: 'auto' })
   const place = h(
     'select',
@@ -17,7 +18,7 @@ export async function newBot({ made, here }) {
         name.placeholder = name.disabled ? 'You are asked there' : ''
       },
     },
-    h('option', { value: '' }, 'Here'),
+    h('option', { value: '' }, NAMES[state.here]),
     others.map((other) => h('option', { value: other.key }, other.name ?? NAMES[other.key])),
   )
   const fields = [h('label', {}, 'Name', name), others.length > 0 && h('label', {}, 'Where it lives', place)]
@@ -29,12 +30,8 @@ export async function newBot({ made, here }) {
 /** This page makes bots on the person's own servers too. To My Cloud, or to this computer, the desktop takes the window. */
 const asksItself = (place) => place in NAMES
 
-async function placesThatMake() {
-  const { value = {} } = await attempt(() => globalThis.fwb.placesTogether.state())
-  return placesIn(value).filter(
-    ({ key, newBot, off, state }) => !off && (asksItself(key) || (newBot && state === 'ready')),
-  )
-}
+const placesThatMake = (state) =>
+  placesIn(state).filter(({ key, newBot, off, state }) => !off && (asksItself(key) || (newBot && state === 'ready')))
 
 /** Nothing for a bot that the page of its own place makes. */
 async function make(place, name) {
