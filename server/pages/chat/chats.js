@@ -117,7 +117,8 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   })
   addEventListener('focus', refresh)
   // A window that has room for one alone, as when the person zooms in, goes on with what they were reading.
-  matchMedia('(width < 600px)').addEventListener('change', ({ matches }) => {
+  const narrow = matchMedia('(width < 600px)')
+  narrow.addEventListener('change', ({ matches }) => {
     if (!matches || !open?.thread || location.pathname !== '/') return
     go(`/chats/${open.bot}/${open.thread}`)
     open.conversation.focus()
@@ -217,12 +218,16 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     show(id, thread) {
       const asked = bots.find((one) => one.id === id)
       const had = open ?? before
+      // Behind the list of a narrow window, nobody would see it.
+      const there = !open && !asked && !narrow.matches && before?.there
+      before = undefined
       const last = bots.some((one) => one.id === had?.bot) ? had : lastWritten(bots)
       const bot = asked ?? bots.find((one) => one.id === last?.bot)
       if (!side.contains(list)) side.replaceChildren(...around)
       // Settings can bring an archived bot back.
       if (wasAway) refresh()
       wasAway = false
+      if (there) return go(there, { instead: true })
       if (!bot) {
         main.replaceChildren(nobody())
         return main.querySelector('button')?.focus()
@@ -247,7 +252,8 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       if (!side.contains(list)) side.replaceChildren(...around)
       leave()
       const element = h('p', { class: 'welcome', role: 'status' }, 'Opening…')
-      const opening = { conversation: { element, close() {}, sendAll() {} } }
+      const there = `/there/${place}/${id}`
+      const opening = { there, conversation: { element, close() {}, sendAll() {} } }
       open = opening
       main.replaceChildren(element)
       draw()
@@ -255,7 +261,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       const conversation = await openInPlace(place, id)
       // The person has gone on meanwhile.
       if (open !== opening) return conversation.close()
-      open = { conversation }
+      open = { there, conversation }
       main.replaceChildren(conversation.element)
       conversation.focus()
     },
