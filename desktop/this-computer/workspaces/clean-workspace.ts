@@ -105,6 +105,8 @@ export function createCleanWorkspace({
     ownCopy,
     marker: () => readFreezeMarker(dataDir()),
     leave,
+    /** Off whatever else runs, behind the window: a saved folder too. */
+    toCopy: () => goBack(() => !onDataDir(), { background: true }),
 
     /** Opens the clean workspace in place of the frozen copy, behind the window. True also when another folder runs, which stays. */
     enter(): Promise<boolean> {

@@ -219,17 +219,20 @@ test('whoever leaves a switch that waits is left alone by it', async () => {
   assert.deepEqual([remembered, lines.length], [[], 1])
 })
 
-test('the copy that moved bots left runs again behind their home, once the workspace has no work left', async () => {
-  const cases: [Home, string, string[]][] = [
+test('the copy that moved bots left runs again behind their home, once nothing that runs has work left', async () => {
+  const cases: [Home, string, string[], folder?: string][] = [
     ['cloud', 'local', ['show screen', 'data behind', 'show cloud']],
+    ['cloud', 'local', ['show screen', 'data behind', 'show cloud'], 'saved'],
     ['cloud', 'team', ['data behind']],
+    ['cloud', 'team', ['data behind'], 'saved'],
     ['server', 'local', ['show server', 'data behind']],
     ['server', 'team', ['data behind']],
   ]
-  for (const [home, shown, road] of cases) {
-    const { profiles, facts, clock, remembered, seen } = start(home)
+  for (const [home, shown, road, folder] of cases) {
+    const { home: disk, profiles, facts, clock, remembered, seen } = start(home)
     await profiles.open('work')
     seen()
+    if (folder) facts.running = join(disk, folder)
     Object.assign(facts, { shown, work: ['Scout', 'Scout'] })
     const overtaken = profiles.toCopy()
     await settle()
@@ -238,7 +241,7 @@ test('the copy that moved bots left runs again behind their home, once the works
     assert.deepEqual([await overtaken, seen()], [undefined, []])
     const going = profiles.toCopy()
     await clock.pass(1_000)
-    assert.deepEqual([await going, await profiles.toCopy(), seen()], [true, true, road], `${home} ${shown}`)
+    assert.deepEqual([await going, await profiles.toCopy(), seen()], [true, true, road], `${home} ${shown} ${folder}`)
     assert.deepEqual([remembered, profiles.settling()], [[{ profile: 'work' }], undefined])
   }
 })

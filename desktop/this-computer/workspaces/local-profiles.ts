@@ -157,13 +157,12 @@ export function createLocalProfiles(needs: Needs) {
      * their home. Nothing when the person chose another place meanwhile.
      */
     async toCopy(): Promise<boolean | undefined> {
-      const id = clean.profile()
-      if (id === undefined) return true
+      if (clean.ownCopy()) return true
       const own = nextTurn()
       const left = () => turn !== own
       try {
         if (!(await workEnds(null, left))) return undefined
-        return await (needs.onLocal() ? moveOff(id, () => !left()) : clean.leave({ from: id, background: true }))
+        return await (needs.onLocal() ? moveOff(clean.toCopy, () => !left()) : clean.toCopy())
       } finally {
         if (!left()) showWaiting(undefined)
       }
@@ -192,7 +191,9 @@ export function createLocalProfiles(needs: Needs) {
       const stays = () => chosen < own
       return clean.removing(id, async () => {
         const wasRunning = clean.profile() === id
-        if (wasRunning && !(await moveOff(id, stays))) return { outcome: 'failed' }
+        const hasLeft =
+          !wasRunning || ((await moveOff((how) => clean.leave({ from: id, ...how }), stays)) && clean.profile() !== id)
+        if (!hasLeft) return { outcome: 'failed' }
         if (!(await putAway(id))) return { outcome: 'failed' }
         registry.remove(id)
         changed()
@@ -287,8 +288,11 @@ export function createLocalProfiles(needs: Needs) {
     return { outcome: 'saved' } as const
   }
 
-  /** Takes the server off a workspace, and the window to the person's home. */
-  async function moveOff(id: string, stays: () => boolean): Promise<boolean> {
+  /** Takes the server off the folder that it runs on, and the window to the person's home. */
+  async function moveOff(
+    leave: (how: { readonly background: boolean }) => Promise<boolean>,
+    stays: () => boolean,
+  ): Promise<boolean> {
     const atServer = home() === 'server'
     if (atServer && !(await backToServer())) return false
     // The copy that stayed here when its bots moved is never shown.
@@ -296,7 +300,7 @@ export function createLocalProfiles(needs: Needs) {
     if (leadsToCloud) await window.leave()
     // A window that shows something else stays there.
     const background = atServer || leadsToCloud || !needs.onLocal()
-    const hasLeft = (await clean.leave({ from: id, background })) && clean.profile() !== id
+    const hasLeft = await leave({ background })
     if (leadsToCloud && stays()) window.showCloud()
     return hasLeft
   }
