@@ -340,6 +340,24 @@ test('lending ends by itself where somebody else may be on the other side, and f
   assert.deepEqual([cloud.accountId, folders.length], ['bo', 1])
 })
 
+test('what bots’ browsers kept before they told accounts apart goes once it can be several accounts’', async (t) => {
+  const lending = await createMadeUpLending(t)
+  const { clock, facts, path, file } = lending
+  facts.status = 'connected'
+  const removeFormer = t.mock.fn(async () => {})
+  async function start() {
+    const sharing = await lending.open({ botBrowsers: { stopAll() {}, removeFormer } })
+    await clock.pass(SECOND)
+    sharing.close()
+    return removeFormer.mock.callCount()
+  }
+  assert.deepEqual([await start(), await start()], [0, 0])
+  const saved = file()
+  Object(saved.records.studio).cloud.accountId = 'bo'
+  writeFileSync(path, JSON.stringify(saved))
+  assert.equal(await start(), 1)
+})
+
 test('the server that the bots moved to is lent like a Cloud, but runs commands only once the person says so', async (t) => {
   const lending = await createMadeUpLending(t)
   const { clock, facts, places, tell, summary } = lending

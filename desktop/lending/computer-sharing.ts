@@ -179,6 +179,7 @@ export function createComputerSharing(needs: LendingNeeds) {
     async start({ others = true } = {}) {
       await grants.ready
       if (core.isClosed()) return
+      if (grants.accounts().size > 1) void needs.botBrowsers?.removeFormer()
       isStarted = true
       isForOthers = others
       await settleAll()

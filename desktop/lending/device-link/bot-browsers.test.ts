@@ -108,6 +108,8 @@ test('sign-ins of earlier versions, which told no accounts apart, go on where th
     assert.ok((await soon(browsers.open(name, nowhere, 'ana', isOnly))).socket)
     assert.equal(existsSync(join(root, name, 'signed-in')), isOnly, name)
   }
+  await browsers.removeFormer()
+  assert.deepEqual([readdirSync(join(root, '..')), readdirSync(root)], [[folderOf('ana')], ['juno', 'zelk']])
 })
 
 test('a browser that can’t be driven is given up, or ends by itself', async (t) => {

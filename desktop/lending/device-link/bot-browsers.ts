@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, readFile, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
@@ -173,6 +173,12 @@ export function createBotBrowsers({
         if (browser.streams.size === 0 && isCurrent(browser)) rest(browser)
       })
       return { socket }
+    },
+    /** Removes the folders that earlier versions gave bots by name alone: they can have the sign-ins of several accounts. */
+    async removeFormer() {
+      const found = await readdir(root, { withFileTypes: true }).catch(() => [])
+      for (const folder of found.filter((one) => one.isDirectory() && PROFILE.test(one.name)))
+        await rm(join(root, folder.name), { recursive: true }).catch(({ message }) => log(`bots' browsers: ${message}`))
     },
     running: () => [...browsers.keys()],
     /** Their sign-ins stay. */
