@@ -68,7 +68,7 @@ test('My Cloud goes online through this computer, as far as it is lent and until
   assert.equal(await visit(), 'Welcome back', 'its last sign-in was lost')
 
   await second.page.run("location.href = '/settings/lending'").catch(() => {})
-  const settings = await second.pages.showing('Browsers for its bots')
+  const settings = await second.pages.showing('Browsers for their bots')
   const shown = String(await settings.run('document.body.innerText'))
   assert.match(shown, /Your home folder.*Read and change.*Run commands/s, 'all that is lent stands there')
   await tray.choose('Pause')

@@ -210,7 +210,13 @@ export async function openLending({
     jobs,
     lentFolders: createLentFolders({ sharing, folders }),
     servers,
-    browsing: createLentBrowsing({ sharing, boxes, myCloud: target.myCloud, hasBrowsers: browsers !== undefined }),
+    browsing: createLentBrowsing({
+      sharing,
+      boxes,
+      lendTerminal,
+      myCloud: target.myCloud,
+      hasBrowsers: browsers !== undefined,
+    }),
     indicator,
     lendTerminal,
     async begin() {

@@ -21,11 +21,14 @@ interface LentBrowsing {
 export function createLentBrowsing({
   sharing,
   boxes,
+  lendTerminal,
   myCloud,
   hasBrowsers,
 }: {
   readonly sharing: Pick<ComputerSharing, 'cloudState' | 'lendChrome' | 'paused'>
   readonly boxes: Pick<LendingBoxes, 'lendChrome'>
+  /** Asks the person before it turns on. */
+  lendTerminal(on: boolean): Promise<unknown>
   myCloud(): RemoteEntry | undefined
   readonly hasBrowsers: boolean
 }) {
@@ -40,6 +43,11 @@ export function createLentBrowsing({
   }
   return {
     view,
+    /** By the switch: for all Clouds of the person, as in the tray. */
+    async lendCommands(on: boolean): Promise<LentBrowsing | null> {
+      await lendTerminal(on)
+      return view()
+    },
     /** By the switch. Before it turns on, the person is asked. */
     async lendChrome(on: boolean): Promise<LentBrowsing | null> {
       const place = myCloud()

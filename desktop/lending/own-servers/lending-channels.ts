@@ -61,6 +61,11 @@ export function lendingChannels({
     inSettings('sharing:allow', ({ allow }, id) => allow(id)),
     inSettings('sharing:pause', ({ pause }) => pause()),
     inSettings('sharing:resume', ({ resume }) => resume()),
+    {
+      channel: 'sharing:lend-commands',
+      guard: settingsOnly,
+      answer: async (_from, on) => (await browsing()).lendCommands(on === true),
+    },
     { channel: 'sharing:browsing', guard: settingsOnly, answer: async () => (await browsing()).view() },
     {
       channel: 'sharing:lend-chrome',

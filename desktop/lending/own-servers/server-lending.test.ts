@@ -56,7 +56,11 @@ async function open(t: TestContext) {
   })
   const rows = lendingChannels({
     open: async () => servers,
-    browsing: async () => createLentBrowsing({ sharing, boxes, myCloud: () => places.cloud, hasBrowsers: true }),
+    browsing: async () =>
+      createLentBrowsing({
+        ...{ sharing, boxes, myCloud: () => places.cloud, hasBrowsers: true },
+        lendTerminal: (on) => boxes.lendTerminal(on, () => sharing.lendTerminal(on)),
+      }),
     settingsOnly: (_channel, handler) => handler,
     isOwnPage: (from) => (from as unknown) === 'ours',
     placeAsking: (from) => ((from as unknown) === 'its' ? on.screen : undefined),
@@ -276,7 +280,7 @@ test('a server that others sign in to is asked about once for each pairing, and 
   assert.deepEqual([enabled, own], [true, undefined])
 })
 
-test('My Cloud gets the person’s own browser only after their yes to that, and loses it by the switch', async (t) => {
+test('My Cloud gets the person’s own browser and commands only after their yes, and loses them by the switch', async (t) => {
   const { ask, person, clock, facts, sharing, file, seen } = await open(t)
   assert.equal(await ask('ours', 'sharing:browsing'), null)
   facts.status = 'connected'
@@ -304,4 +308,16 @@ test('My Cloud gets the person’s own browser only after their yes to that, and
   await clock.pass(SECOND)
   assert.deepEqual(await ask('ours', 'sharing:lend-chrome', false), lent)
   assert.equal(seen.boxes.length, 0)
+
+  // Commands are taken back at once, and lent again after a yes.
+  const off = { ...lent, commands: false }
+  assert.deepEqual(await ask('ours', 'sharing:lend-commands', false), off)
+  for (const [answer, now] of [
+    ['Cancel', off],
+    ['Let them run commands', lent],
+  ] as const) {
+    const asked = ask('ours', 'sharing:lend-commands', true)
+    await person.answer(answer)
+    assert.deepEqual(await asked, now)
+  }
 })

@@ -2,10 +2,10 @@ import { fact, group, live, toggle } from '../shared/controls.js'
 import { own } from '../shared/elements.js'
 
 /** What bots of the person's Clouds may use of this computer, as `lent` tells. Nothing while there is none that may. */
-export const lentToClouds = ({ computerSharing: sharing, placesTogether }, lent) =>
-  live(lent, Boolean, (isLent) => [isLent && groupOf(sharing, placesTogether, lent)])
+export const lentToClouds = ({ computerSharing: sharing }, lent) =>
+  live(lent, Boolean, (isLent) => [isLent && groupOf(sharing, lent)])
 
-function groupOf({ lendChrome }, { setCommands }, lent) {
+function groupOf({ lendCommands, lendChrome }, lent) {
   /** The tray and the other pages change it, too. */
   const follows = (name, about, what, change) =>
     toggle(name, {
@@ -31,12 +31,17 @@ function groupOf({ lendChrome }, { setCommands }, lent) {
         fact(home ? 'Your home folder' : own(name), state(true, write ? 'Read and change' : 'Read only'), own(path)),
       ),
     ),
-    follows('Run commands', 'Their bots can then do all that you can do here.', 'commands', setCommands),
+    follows(
+      'Run commands',
+      'Their bots can then do all that you can do here.',
+      'commands',
+      async (on) => (await lendCommands(on))?.commands === true,
+    ),
     facts(({ screen, internet, ownBrowsers }, state) => [
       fact('Your apps and screen', state(screen), !screen && 'See “Apps and screen” below.'),
       fact('Your internet connection', state(internet), 'Websites, and what runs on this computer and your network.'),
       fact(
-        'Browsers for its bots',
+        'Browsers for their bots',
         ownBrowsers ? state(true) : 'Not on this computer',
         'They run here unseen, and have neither your files nor your sign-ins.',
       ),

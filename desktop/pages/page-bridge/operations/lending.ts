@@ -18,6 +18,7 @@ export function lendingOperations({ ask, askNow, hear, page: { ownPage } }: Brid
       pause: ask('sharing:pause'),
       resume: ask('sharing:resume'),
       browsing: ask('sharing:browsing'),
+      lendCommands: ask('sharing:lend-commands', [yes]),
       lendChrome: ask('sharing:lend-chrome', [yes]),
     },
     lentFiles: {
