@@ -13,9 +13,15 @@ export default async ({ fwb }) => {
   const clouds = lentToClouds(fwb, lent)
   const isLent = Boolean(await sharing.browsing())
   const read = async () => (await sharing.browsing())?.paused
+  /** What is lent says at once that it is paused. */
+  const shown = (run) => async () => {
+    await run()
+    lent.tell(await sharing.browsing())
+  }
+  const switched = { pause: shown(sharing.pause), resume: shown(sharing.resume) }
   return [
     isLent &&
-      group(undefined, undefined, pause(sharing, { read, onState: (run) => lent.onState((now) => run(now?.paused)) })),
+      group(undefined, undefined, pause(switched, { read, onState: (run) => lent.onState((now) => run(now?.paused)) })),
     clouds,
     fwb.localControl && screenControl(fwb),
     ...(fwb.cloudAccount?.files ? sharedFolders(fwb.cloudAccount.files) : []),
