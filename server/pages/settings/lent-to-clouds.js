@@ -5,6 +5,10 @@ import { own } from '../shared/elements.js'
 export const lentToClouds = ({ computerSharing: sharing }, lent) =>
   live(lent, Boolean, (isLent) => [isLent && groupOf(sharing, lent)])
 
+/** Whether bots may do all the same with `other`, which this folder lies in. */
+const isWithin = ({ path, write }, other) =>
+  (other.write || !write) && ['/', '\\'].some((next) => path.startsWith(other.path + next))
+
 function groupOf({ lendCommands, lendChrome }, lent) {
   /** The tray and the other pages change it, too. */
   const follows = (name, about, what, change) =>
@@ -27,9 +31,11 @@ function groupOf({ lendCommands, lendChrome }, lent) {
     'What your Clouds may use here',
     'They may as long as you are signed in. “Pause” ends all of it at once.',
     facts(({ folders }, state) =>
-      folders.map(({ name, path, write, home }) =>
-        fact(home ? 'Your home folder' : own(name), state(true, write ? 'Read and change' : 'Read only'), own(path)),
-      ),
+      folders
+        .filter((one) => !folders.some((other) => isWithin(one, other)))
+        .map(({ name, path, write, home }) =>
+          fact(home ? 'Your home folder' : own(name), state(true, write ? 'Read and change' : 'Read only'), own(path)),
+        ),
     ),
     follows(
       'Run commands',
