@@ -151,11 +151,14 @@ const CONTROLS = 'button, input, select'
 function keyboardAt(control) {
   const hadKeyboard = control === document.activeElement
   const [rows, area] = [control.closest('.rows'), control.closest('.live')]
+  const within = (part) => (part?.isConnected ? [...part.querySelectorAll(CONTROLS)] : [])
+  const isAbove = (one) => area?.isConnected && area.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_PRECEDING
   return () => {
+    if (!hadKeyboard || document.activeElement !== document.body) return
+    if (control.isConnected) return control.focus()
     // Its row can have gone with what it did. The last one of a group does the least by accident.
-    const inGroup = () => [...(rows?.querySelectorAll(CONTROLS) ?? [])].at(-1)
-    const next = control.isConnected ? control : rows?.isConnected ? inGroup() : area?.querySelector(CONTROLS)
-    if (hadKeyboard && document.activeElement === document.body) next?.focus()
+    const next = within(rows).at(-1) ?? within(area)[0] ?? within(document.body).findLast(isAbove)
+    next?.focus()
   }
 }
 
