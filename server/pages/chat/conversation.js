@@ -43,6 +43,7 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, stan
     at,
     stands,
     welcome: welcome(bot, (text) => send(text)),
+    goOn: () => input.focus(),
     answered(rows) {
       said.textContent = rows.map(({ text }) => `${bot.name}: ${beginning(text)}`).join(' ')
     },

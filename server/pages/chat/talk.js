@@ -9,7 +9,7 @@ const PAGE = 50
 const areOlder = ({ messages, more }) => messages.length === PAGE || (more && messages.length > 0)
 
 /** The rows of a conversation: the newest at once, older ones as the person scrolls up to them. */
-export function createTalk({ bot, thread, at, welcome, answered, stands = () => {} }) {
+export function createTalk({ bot, thread, at, welcome, goOn, answered, stands = () => {} }) {
   let rows = []
   let wasRead = false
   let busy = false
@@ -48,8 +48,11 @@ export function createTalk({ bot, thread, at, welcome, answered, stands = () => 
   function drawComing() {
     const waiting = unsent().filter((one) => one.thread === thread && !rows.some(({ id }) => id === one.id))
     const mine = waiting.map((one) => ({ ...one, role: 'user', at: undefined }))
+    const hadKeyboard = coming.contains(document.activeElement)
     coming.replaceChildren(...drawn(mine), ...comingFrom())
     if (!rows.length && !mine.length) coming.replaceChildren(welcome)
+    // What the bot asked for is on its way.
+    if (hadKeyboard) goOn()
   }
 
   function comingFrom() {
