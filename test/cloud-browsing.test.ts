@@ -14,7 +14,7 @@ import { startWorld } from './support/world-app.ts'
 const hasBrowsers = spawnSync(join(import.meta.dirname, '../browser-engine/start'), ['--can-start']).status === 0
 
 test('My Cloud goes online through this computer, as far as it is lent and until the person says stop', async (t) => {
-  const { world, file, start, showTray } = await startWorld(t, { isLent: true })
+  const { world, hosted, file, start, showTray } = await startWorld(t, { isLent: true })
   const tray = await showTray()
   const cloud = await world.cloud({ name: 'My Cloud' })
   const site = createServer(({ headers }, response) => {
@@ -63,6 +63,8 @@ test('My Cloud goes online through this computer, as far as it is lent and until
   first.app.kill('SIGTERM')
   await first.app.ended
   assert.equal(browsersNow(), 0)
+  // What is lent goes on, though nobody says whose Cloud it is.
+  hosted.wish({ wishes: [{ fate: 'never' }] })
   const second = await start()
   await until('the link', () => browse(here))
   assert.equal(await visit(), 'Welcome back', 'its last sign-in was lost')

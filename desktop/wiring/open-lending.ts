@@ -214,7 +214,8 @@ export async function openLending({
       sharing,
       boxes,
       lendTerminal,
-      myCloud: target.myCloud,
+      // It is lent to on as before also while the hosted service doesn't say whose it is.
+      myCloud: () => target.myCloud() ?? saved().find((place) => place.home),
       hasBrowsers: browsers !== undefined,
     }),
     indicator,
