@@ -45,7 +45,7 @@ test('Linux: lending’s file is no choice of the person’s, and goes with lend
   const { item, text } = linux()
   item.follow(true)
   assert.match(text(), MARKED)
-  item.choose(false)
+  for (const on of [false, true, false]) item.choose(on)
   assert.deepEqual([item.chosen(), item.starts()], [false, true])
   item.hold(true)
   item.follow(false)

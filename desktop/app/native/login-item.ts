@@ -32,7 +32,18 @@ export type LoginItem = ReturnType<typeof createLoginItem>
 /** Whether the app starts when the person signs in. A build that isn't installed never enters itself. */
 export function createLoginItem({ packaged, entry }: { packaged: boolean; entry: LoginEntry }) {
   let held = false
+  let isLent = false
   let afterChoice = () => {}
+
+  function follow(on: boolean) {
+    isLent = on
+    if (!packaged || (held && !on)) return
+    try {
+      entry.follow(on)
+    } catch {
+      // Lending works without it until the next restart.
+    }
+  }
 
   return {
     available: () => packaged,
@@ -42,6 +53,8 @@ export function createLoginItem({ packaged, entry }: { packaged: boolean; entry:
     /** The person's choice. Fails when the system refuses it. */
     choose(on: boolean) {
       if (packaged) entry.choose(on)
+      // The person's own entry had taken the place of lending's.
+      if (!on && isLent) follow(true)
       afterChoice()
     },
     whenChosen(run: () => void) {
@@ -51,14 +64,7 @@ export function createLoginItem({ packaged, entry }: { packaged: boolean; entry:
     hold(on: unknown) {
       held = on === true
     },
-    follow(on: boolean) {
-      if (!packaged || (held && !on)) return
-      try {
-        entry.follow(on)
-      } catch {
-        // Lending works without it until the next restart.
-      }
-    },
+    follow,
     homeAdd: () => (packaged ? entry.homeAdd() : null),
     homeRelease(was: HomeRelease = {}) {
       if (packaged) entry.homeRelease(was)
