@@ -340,22 +340,27 @@ test('lending ends by itself where somebody else may be on the other side, and f
   assert.deepEqual([cloud.accountId, folders.length], ['bo', 1])
 })
 
-test('what bots’ browsers kept before they told accounts apart goes once it can be several accounts’', async (t) => {
+test('a start tells bots’ browsers whose all sign-ins of earlier versions can be', async (t) => {
   const lending = await createMadeUpLending(t)
   const { clock, facts, path, file } = lending
   facts.status = 'connected'
-  const removeFormer = t.mock.fn(async () => {})
-  async function start() {
-    const sharing = await lending.open({ botBrowsers: { stopAll() {}, removeFormer } })
+  const heard: (readonly string[])[] = []
+  async function start(settings: object = file()) {
+    writeFileSync(path, JSON.stringify(settings))
+    const settleFormer = async (accounts: readonly string[]) => void heard.push(accounts)
+    const sharing = await lending.open({ botBrowsers: { stopAll() {}, settleFormer } })
     await clock.pass(SECOND)
     sharing.close()
-    return removeFormer.mock.callCount()
   }
-  assert.deepEqual([await start(), await start()], [0, 0])
-  const saved = file()
-  Object(saved.records.studio).cloud.accountId = 'bo'
-  writeFileSync(path, JSON.stringify(saved))
-  assert.equal(await start(), 1)
+  mkdirSync(join(path, '..'))
+  await start({})
+  await start()
+  for (const account of ['own:garage', 'bo']) {
+    const { records, ...others } = file()
+    const studio = { ...records.studio, cloud: { ...Object(records.studio).cloud, accountId: account } }
+    await start({ ...others, records: { ...records, studio } })
+  }
+  assert.deepEqual(heard, [[], ['ada'], ['ada'], ['ada', 'bo']])
 })
 
 test('the server that the bots moved to is lent like a Cloud, but runs commands only once the person says so', async (t) => {

@@ -178,8 +178,8 @@ export function createComputerSharing(needs: LendingNeeds) {
     /** Once at a launch. `others`: whether servers that are neither Clouds nor the person's own may be lent to. */
     async start({ others = true } = {}) {
       await grants.ready
+      await needs.botBrowsers?.settleFormer(grants.accounts())
       if (core.isClosed()) return
-      if (grants.accounts().size > 1) void needs.botBrowsers?.removeFormer()
       isStarted = true
       isForOthers = others
       await settleAll()

@@ -59,7 +59,7 @@ export interface LendingNeeds {
   /** The way of Clouds' browsers to the web. Missing while there is none. */
   readonly link?: LinkNeeds
   /** Browsers that bots have here. Missing where there are none. */
-  readonly botBrowsers?: { stopAll(): void; removeFormer(): Promise<void> }
+  readonly botBrowsers?: { stopAll(): void; settleFormer(accounts: readonly string[]): Promise<void> }
   /** The ids of this computer's own servers, once MCP servers can run here for a Cloud. */
   localEnvironments?(): readonly string[]
 

@@ -5,7 +5,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { duplexPair, pipeline } from 'node:stream'
 import { type TestContext, test } from 'node:test'
 import { createMadeUpClock } from '../../../test/support/made-up-clock.ts'
@@ -96,20 +96,20 @@ test('bots of one name have the sign-ins of their own account', async (t) => {
 })
 
 test('sign-ins of earlier versions, which told no accounts apart, go on where they can only be one’s', async (t) => {
-  const { browsers, root, soon } = open(t)
-  for (const name of ['zelk', 'juno']) {
-    mkdirSync(join(root, '..', name), { recursive: true })
-    writeFileSync(join(root, '..', name, 'signed-in'), '')
+  for (const accounts of [[], ['ana'], ['ana', 'ben']]) {
+    const { browsers, root } = open(t)
+    const profiles = dirname(root)
+    for (const path of ['zelk', `${folderOf('ben')}/zelk`]) {
+      mkdirSync(join(profiles, path), { recursive: true })
+      writeFileSync(join(profiles, path, 'signed-in'), '')
+    }
+    await browsers.settleFormer(accounts)
+    const former = join(profiles, 'zelk')
+    while (accounts.length > 1 && existsSync(former)) await new Promise((next) => setTimeout(next, 5))
+    const isAnas = existsSync(join(root, 'zelk/signed-in'))
+    assert.deepEqual([existsSync(former), isAnas], [accounts.length === 0, accounts.length === 1])
+    assert.ok(existsSync(join(profiles, folderOf('ben'), 'zelk/signed-in')))
   }
-  for (const [name, isOnly] of [
-    ['zelk', true],
-    ['juno', false],
-  ] as const) {
-    assert.ok((await soon(browsers.open(name, nowhere, 'ana', isOnly))).socket)
-    assert.equal(existsSync(join(root, name, 'signed-in')), isOnly, name)
-  }
-  await browsers.removeFormer()
-  assert.deepEqual([readdirSync(join(root, '..')), readdirSync(root)], [[folderOf('ana')], ['juno', 'zelk']])
 })
 
 test('a browser that can’t be driven is given up, or ends by itself', async (t) => {

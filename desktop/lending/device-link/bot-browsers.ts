@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { type Clock, realClock, wait } from '../../ground/clock.ts'
 import { type DrivenBrowser, PORT_FILE, readPortFile } from '../jobs/mcp/own-ports.ts'
@@ -18,12 +18,13 @@ const MOST = 4
 /** It becomes the name of a folder, on every system. */
 const PROFILE = /^[a-z\d][\w.-]{0,99}$/i
 
+/** No name begins like this: nobody gets an account's folder by asking for a browser that is called so. */
+const folderOf = (account: string) => `.${hash('sha256', account).slice(0, 32)}`
+
 /** One that runs, or is on its way. */
 interface Browser {
   /** Its folder, below that for all. */
   readonly profile: string
-  /** The folder that earlier versions gave all bots of this name, unless it can be another account's. */
-  readonly former: string | undefined
   /** The check of the link that drove it last. */
   egress: SiteEgress
   readonly streams: Set<Duplex>
@@ -58,9 +59,9 @@ export function createBotBrowsers({
 
   const isCurrent = (browser: Browser) => browsers.get(browser.profile) === browser
 
-  function begin({ profile, former }: Pick<Browser, 'profile' | 'former'>, egress: SiteEgress): Browser {
+  function begin(profile: string, egress: SiteEgress): Browser {
     const browser: Browser = {
-      ...{ profile, former, egress, streams: new Set() },
+      ...{ profile, egress, streams: new Set() },
       callOffIdle() {},
       started: Promise.resolve().then(() => start(browser)),
     }
@@ -71,12 +72,9 @@ export function createBotBrowsers({
   }
 
   async function start(browser: Browser): Promise<DrivenBrowser> {
-    const { profile, former } = browser
+    const { profile } = browser
     const folder = join(root, profile)
     await ending.get(profile)
-    await mkdir(dirname(folder), { recursive: true, mode: 0o700 })
-    // Where there is none, or this one has sign-ins of its own by now, they stay as they are.
-    if (former) await rename(join(root, former), folder).catch(() => {})
     await mkdir(folder, { recursive: true, mode: 0o700 })
     await rm(join(folder, PORT_FILE), { force: true })
     if (!isCurrent(browser)) throw new Error('it is no longer wanted')
@@ -149,14 +147,12 @@ export function createBotBrowsers({
      * A stream that drives the browser of this name, which starts when it is first needed. Bots of several accounts can have
      * the same name, and none of them is to have the sign-ins of another's.
      */
-    async open(name: unknown, egress: SiteEgress, account: string, isOnlyAccount = false): Promise<StreamAnswer> {
+    async open(name: unknown, egress: SiteEgress, account: string): Promise<StreamAnswer> {
       if (isClosed) return { refused: 'not-lent' }
       if (typeof name !== 'string' || !PROFILE.test(name)) return { refused: 'reserved' }
-      // No name begins like this: nobody gets an account's folder by asking for a browser that is called so.
-      const profile = join(`.${hash('sha256', account).slice(0, 32)}`, name)
-      const former = isOnlyAccount ? name : undefined
+      const profile = join(folderOf(account), name)
       if (!browsers.has(profile) && !makeRoom()) return { failed: 'busy' }
-      const browser = browsers.get(profile) ?? begin({ profile, former }, egress)
+      const browser = browsers.get(profile) ?? begin(profile, egress)
       browser.egress = egress
       const driven = await browser.started.catch(() => undefined)
       const way = driven && (await browser.program?.connect(driven))
@@ -174,11 +170,21 @@ export function createBotBrowsers({
       })
       return { socket }
     },
-    /** Removes the folders that earlier versions gave bots by name alone: they can have the sign-ins of several accounts. */
-    async removeFormer() {
+    /**
+     * Earlier versions had one folder for all bots of a name. With one account that is its own from now on; where there are
+     * several, it goes, for which nobody waits.
+     */
+    async settleFormer([account, ...others]: readonly string[]) {
+      if (account === undefined) return
+      const own = join(root, folderOf(account))
+      const failed = ({ message }: Error) => log(`bots' browsers: ${message}`)
       const found = await readdir(root, { withFileTypes: true }).catch(() => [])
-      for (const folder of found.filter((one) => one.isDirectory() && PROFILE.test(one.name)))
-        await rm(join(root, folder.name), { recursive: true }).catch(({ message }) => log(`bots' browsers: ${message}`))
+      for (const { name } of found.filter((one) => one.isDirectory() && PROFILE.test(one.name)))
+        if (others.length > 0) void rm(join(root, name), { recursive: true }).catch(failed)
+        else
+          await mkdir(own, { recursive: true, mode: 0o700 })
+            .then(() => rename(join(root, name), join(own, name)))
+            .catch(failed)
     },
     running: () => [...browsers.keys()],
     /** Their sign-ins stay. */

@@ -56,7 +56,6 @@ async function open(t: TestContext, answer: 'takes' | 'refuses' | 'nothing' = 't
         headers: { cookie: 'session=1', 'x-kiv-computer-secret': 's'.repeat(64) },
         signal: stop.signal,
         account: 'ana',
-        isOnlyAccount: true,
         lends: () => lent,
         opened: () => void opened.push('opened'),
         visited: ({ host = 'chrome', refused = 'ok' }) => void visits.push(`${host} ${refused}`),

@@ -26,7 +26,7 @@ type About = Parameters<LinkNeeds['connect']>[0]
  * here, by what is lent at that moment. Settles when it ends, and never fails.
  */
 export function runDeviceLink(
-  { url, account, isOnlyAccount, headers, signal, lends, opened, visited, traffic }: About,
+  { url, account, headers, signal, lends, opened, visited, traffic }: About,
   {
     openSocket,
     egress,
@@ -132,7 +132,7 @@ export function runDeviceLink(
     }
     if ('browser' in target) {
       if (!lent.botBrowser || !browsers) return { refused: 'not-lent' }
-      return browsers.open(target.browser, fromBrowser, account, isOnlyAccount)
+      return browsers.open(target.browser, fromBrowser, account)
     }
     const answer: StreamAnswer = lent.internet ? await check.open(target) : { refused: 'not-lent' }
     note(target, answer)

@@ -5,6 +5,7 @@ import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { Declined, EndReason, Grant } from './grant.ts'
 import { openSavedGrants } from './saved-grants.ts'
+import { OWN_HOME } from './servers.ts'
 
 const SECRET = /^[\da-f]{64}$/
 const SEALED = 'sealed:'
@@ -127,8 +128,12 @@ export function createGrants({
       const record = records.get(place)
       return record?.id === undefined ? undefined : record
     },
-    /** Whose Clouds this computer is lent to, or was. */
-    accounts: (): ReadonlySet<string> => new Set(lent().flatMap(([, { cloud }]) => cloud?.accountId ?? [])),
+    /** Whose Clouds this computer is lent to, or was. Who has no account is known by the server that is their home. */
+    accounts(): readonly string[] {
+      const all = [...new Set(lent().flatMap(([, { cloud }]) => cloud?.accountId ?? []))]
+      const signedIn = all.filter((id) => !id.startsWith(OWN_HOME))
+      return signedIn.length > 0 ? signedIn : all.slice(-1)
+    },
     newKey,
     /** Begins a change of what a place may use. Answers whether it is still the newest: only that one counts. */
     begin(place: string): () => boolean {

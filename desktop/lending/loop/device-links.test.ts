@@ -23,7 +23,6 @@ test('a Cloud’s link comes back whenever it ends, leaves a sleeping Cloud alon
       record: (visit) => void noted.push(visit),
     },
     grantOf: () => ({ ...grant, sessionId: null, environmentId: null }),
-    accounts: () => new Set(),
     lends: () => ({ internet: true, chrome: false, botBrowser: false }),
     gateOf: () => gate,
     changed() {},

@@ -35,8 +35,6 @@ export interface LinkNeeds {
     readonly url: string
     /** Whose bots browse. */
     readonly account: string
-    /** This computer isn't lent to Clouds of any other account, and wasn't before. */
-    readonly isOnlyAccount: boolean
     readonly headers: Readonly<Record<string, string>>
     readonly signal: AbortSignal
     /** Asked for each connection. */
@@ -56,7 +54,6 @@ export interface LinkNeeds {
 export function createDeviceLinks({
   link,
   grantOf,
-  accounts,
   lends,
   gateOf,
   changed,
@@ -64,8 +61,6 @@ export function createDeviceLinks({
 }: {
   readonly link: LinkNeeds | undefined
   grantOf(place: string): Grant | undefined
-  /** Of all grants that there are, also those that ended. */
-  accounts(): ReadonlySet<string>
   lends(place: string): LentOverLink
   gateOf(place: RemoteEntry): CloudPowerGate | undefined
   changed(): void
@@ -114,7 +109,6 @@ export function createDeviceLinks({
         const ended = await connect({
           url: `${place.origin.replace(/^http/, 'ws')}/api/shared-computers/${grant.id}/link`,
           account: grant.cloud?.accountId ?? '',
-          isOnlyAccount: accounts().size === 1,
           headers: { cookie, origin: place.origin, ...BACKGROUND_HEADERS, 'x-kiv-computer-secret': grant.secret },
           signal,
           lends: () => lends(place.id),
