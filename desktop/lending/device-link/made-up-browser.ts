@@ -13,9 +13,9 @@ const inFolder = (name: string) => join(folder, name)
 if (existsSync(inFolder('in-use'))) process.exit(1)
 writeFileSync(inFolder('in-use'), argument('proxy-server'))
 
-// What started it has the real one in a sandbox, which ends with that.
+// What started it has the real one in a sandbox, which ends with that. It may have ended before this ran.
 const above = process.ppid
-setInterval(() => process.ppid === above || process.exit(), 100)
+setInterval(() => (process.ppid === above && existsSync(folder)) || process.exit(), 100)
 
 const server = createServer()
 server.on('upgrade', (request, socket) => {
