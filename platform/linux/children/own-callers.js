@@ -13,11 +13,12 @@ export const mostWaiting = 4096
 /**
  * Lets nobody reach a server at a port of 127.0.0.1 but this user's programs and root's. Any other user's could keep it
  * busy with requests without end, or fill its memory. Nor can one of this user's, such as one in a sandbox, use up the
- * files that the server may have open: once there are many connections, only the app that started it gets another.
+ * files that the server may have open: once there are many connections, only the app gets another.
  * @param {import('node:net').Server} server
  * @param {number} port
+ * @param {number} app Its process: this one, where the app itself serves.
  */
-export function admitOwnCallers(server, port) {
+export function admitOwnCallers(server, port, app = process.pid) {
   const { emit } = server
   /** @type {import('node:net').Socket[]} */
   let waiting = []
@@ -39,7 +40,7 @@ export function admitOwnCallers(server, port) {
     const callers = waiting
     waiting = []
     const found = whoCalls(callers, port)
-    const apps = admitted + callers.length > mostOthers ? socketsOf(process.ppid) : undefined
+    const apps = admitted + callers.length > mostOthers ? socketsOf(app) : undefined
     for (const caller of callers) {
       // From another address of this computer, anybody can have the same port as one of the person's own programs.
       const from = caller.remoteAddress === '127.0.0.1' ? found.get(caller.remotePort ?? 0) : undefined

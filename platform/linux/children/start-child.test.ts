@@ -6,12 +6,13 @@ import { type AddressInfo, BoundSocket, connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { after, test } from 'node:test'
+import { after, type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Child } from '../../children.ts'
 import { until } from '../display/test-screen.ts'
 import { createChildAhead } from './child-ahead.ts'
 import { admitOwnCallers } from './own-callers.js'
+import { servePort } from './serve-port.ts'
 import { createStartChild } from './start-child.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'children-'))
@@ -136,9 +137,7 @@ test('a port that is kept stays with the app’s own programs, each of which ans
   const any = ahead.keepPort(0)
   assert.throws(() => new BoundSocket({ host: '127.0.0.1', port: any?.number }), 'somebody lies in wait there')
   any?.release()
-  const free = new BoundSocket({ host: '127.0.0.1' })
-  const { port: wanted } = free.address()
-  free.close()
+  const wanted = freePort()
   const pid = ahead.begin('serve', { ports: [wanted] })
   const port = ahead.keepPort(wanted)
   assert.ok(port)
@@ -185,17 +184,16 @@ test('a port that is kept stays with the app’s own programs, each of which ans
   assert.equal((await Promise.all(unheard.map(text))).join(''), '')
   assert.equal(await text(connect(port.number, '127.0.0.1')), 'second')
 
-  // Another program of this user takes all the connections it can get, and keeps them.
-  const holds = `let [left, held] = [600, 0]
-    const settled = (got) => { held += got; if (!--left) console.log(held) }
-    for (let n = left; n; n--)
-      require('net').connect({ port: ${port.number}, host: '127.0.0.1', allowHalfOpen: true })
-        .once('data', () => settled(1)).on('error', () => settled(0))`
-  const holder = spawn(process.execPath, ['-e', holds])
-  t.after(() => holder.kill())
-  const [held] = await once(holder.stdout, 'data')
-  assert.ok(Number(held) < 600, 'none is left for anybody else')
+  await takeAll(t, port.number)
   assert.equal(await text(connect(port.number, '127.0.0.1')), 'second')
+})
+
+test('the app reaches a port that it serves itself, also while another program holds all the connections it can get', async (t) => {
+  const port = freePort()
+  const server = servePort(port, (caller) => caller.end('app'))
+  t.after(() => server?.close())
+  await takeAll(t, port)
+  assert.equal(await text(connect(port, '127.0.0.1')), 'app')
 })
 
 test('whoever calls after a pause is let in at once, however long the last look at callers took', async (t) => {
@@ -250,6 +248,27 @@ test('a child ends when the process that started it is killed, also one that has
   starter.kill('SIGKILL')
   while (pids.some(alive)) await new Promise((done) => setTimeout(done, 5))
 })
+
+function freePort() {
+  const free = new BoundSocket({ host: '127.0.0.1' })
+  const { port } = free.address()
+  free.close()
+  return port
+}
+
+/** Another program of this user takes all the connections it can get, and keeps them. */
+async function takeAll(t: TestContext, port: number) {
+  const holds = `let [left, held] = [600, 0]
+    const settled = (got) => { held += got; if (!--left) console.log(held) }
+    for (let n = left; n; n--)
+      require('net').connect({ port: ${port}, host: '127.0.0.1', allowHalfOpen: true })
+        .once('data', () => settled(1)).on('error', () => settled(0))
+    setInterval(() => {}, 1000)`
+  const holder = spawn(process.execPath, ['-e', holds])
+  t.after(() => holder.kill())
+  const [held] = await once(holder.stdout, 'data')
+  assert.ok(Number(held) < 600, 'none is left for anybody else')
+}
 
 function write(name: string, source: string) {
   const file = join(folder, name)

@@ -43,7 +43,7 @@ async function offerPort(fd) {
     const [first] = asked
     if (port === undefined || Number(first?.port ?? first) !== port)
       return listen.apply(this, /** @type {any} */ (asked))
-    admitOwnCallers(this, port)
+    admitOwnCallers(this, port, process.ppid)
     port = undefined
     door.ref()
     const told = asked.findLast((each) => typeof each === 'function')
