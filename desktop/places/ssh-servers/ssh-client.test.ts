@@ -32,7 +32,10 @@ async function garage(t: TestContext) {
   t.after(() => taken.close())
   await until('the port', () => taken.listening)
   const forward = `127.0.0.1:${(taken.address() as AddressInfo).port} 127.0.0.1:1`
-  const own = ['RemoteCommand cat', `LocalForward ${forward}`, 'ClearAllForwardings yes']
+  const own = [
+    ...['RemoteCommand cat', `LocalForward ${forward}`, 'ClearAllForwardings yes'],
+    ...['ForkAfterAuthentication yes', 'StdinNull yes', 'SessionType none', 'IgnoreUnknown Newer', 'Newer yes'],
+  ]
   writeFileSync(path, `${readFileSync(path, 'utf8')}  ${own.join('\n  ')}\n`)
   return { home, machine, client: createSshClient({ dir: join(home, 'app'), home, platform: 'win32' }) }
 }

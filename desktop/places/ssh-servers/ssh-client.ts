@@ -69,8 +69,12 @@ export function createSshClient({
       'ConnectTimeout=15',
       'ServerAliveInterval=15',
       'ServerAliveCountMax=3',
-      // The person's own, for their terminal, would keep ours from running.
-      'RemoteCommand=none',
+      // An older ssh doesn't know all that follow. This replaces the person's own list, which may have any name.
+      'IgnoreUnknown=*',
+      // The person's own, for their terminal, would keep ours from running, or have ssh go on without the app.
+      ...['RemoteCommand=none', 'ForkAfterAuthentication=no', 'StdinNull=no'],
+      // `-N` says it for a tunnel, and can't stand beside it.
+      ...(share ? ['SessionType=default'] : []),
       // Their forwards may be held by a session of theirs, and are nothing for a script. Ours is there whatever they say.
       `ClearAllForwardings=${share ? 'yes' : 'no'}`,
       ...sharing,
