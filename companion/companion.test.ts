@@ -144,6 +144,9 @@ test('phones reach this computer’s server as themselves, until they are taken 
   assert.equal((await ask(near, '/vps-viewer/')).statusCode, 200)
   devices.change(device.id, { cloudDesktop: false })
   assert.equal((await ask(near, '/vps-viewer/')).statusCode, 403)
+  const barred = asked.length
+  for (const path of ['/vps-viewer/..%2Fapi/', '/vps-viewer/../api/']) await ask(near, path)
+  assert.doesNotMatch(JSON.stringify(asked.slice(barred)), /viewer/, 'nor by an address written otherwise')
 
   const listening = await ask(anywhere, '/api/events')
   assert.deepEqual(visits.devices(), [device.id])

@@ -123,9 +123,10 @@ export function phoneRequests({
     }
   }
 
-  function askServer({ method, url: path }: IncomingMessage, more: OutgoingHttpHeaders) {
+  function askServer({ method, url = '/' }: IncomingMessage, more: OutgoingHttpHeaders) {
+    const { pathname, search } = new URL(url, 'http://phone')
     const headers = { ...more, 'x-marlzelk-companion': server.token() }
-    return ask({ host: '127.0.0.1', port: server.port, method, path, headers })
+    return ask({ host: '127.0.0.1', port: server.port, method, path: pathname + search, headers })
   }
 
   function passOn(request: IncomingMessage, response: ServerResponse) {
@@ -151,12 +152,13 @@ export function phoneRequests({
   }
 }
 
-/** What is asked for as any server may read it, however it is written. */
+/** What is asked for, however it is written. Nothing where one server may read it differently from another. */
 function routeOf({ method, url = '/' }: IncomingMessage) {
   try {
-    return `${method} ${normalize(decodeURIComponent(new URL(url, 'http://phone').pathname))}`
+    const path = decodeURIComponent(new URL(url, 'http://phone').pathname)
+    return path === normalize(path) ? `${method} ${path}` : ''
   } catch {
-    return '' // Nothing.
+    return ''
   }
 }
 
