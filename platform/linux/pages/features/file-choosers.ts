@@ -1,6 +1,7 @@
 import type { Page } from '../../../pages.ts'
 import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
+import { justUsed } from './just-used.ts'
 
 /** What a page's file field asks for. */
 export interface FileWish {
@@ -14,29 +15,21 @@ export interface FileWish {
 /** Answers no paths when the person cancels, or the signal does. */
 export type PickFiles = (wish: FileWish, page: Page, signal: AbortSignal) => Promise<readonly string[]>
 
-/** For how many milliseconds after the person gave a driven page something, what it asks for is their wish. */
-const counts = 1000
-
 /** Has the app ask the person for the files that a page wants. The engine's own dialog never opens. */
 export const fileChoosers =
   ({ pickFiles }: { pickFiles: PickFiles }) =>
-  ({ page, events }: FeatureHost): Feature => {
+  (host: FeatureHost): Feature => {
+    const { page, events } = host
+    const isUsed = justUsed(host)
     /** The field that the person is choosing for. */
     let field: number | undefined
-    let given = Number.NEGATIVE_INFINITY
-    page.onBody(({ surface }) => {
-      if (page.options.driven)
-        surface.onInput(() => {
-          given = performance.now()
-        })
-    })
 
     return {
       operations: {},
       prepare(session) {
         session.on('Page.fileChooserOpened', ({ backendNodeId, mode }) => {
           // Otherwise its program sees to that.
-          if (page.options.driven && performance.now() - given > counts) return
+          if (page.options.driven && !isUsed()) return
           // A second click on the same field asks nothing new.
           if (backendNodeId && backendNodeId !== field)
             choose(session, backendNodeId, mode === 'selectMultiple').catch(() => {}) // the field is gone

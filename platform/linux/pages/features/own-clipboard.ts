@@ -1,9 +1,8 @@
 import type { Surface } from '../../display/surface.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
+import { justUsed } from './just-used.ts'
 import { runInOwnWorld } from './own-world.ts'
 
-/** For how many milliseconds after the person gave a driven page something, what is copied or pasted there is their doing. */
-const counts = 1000
 /** What programs last copied in the pages of each session. */
 const copied = new Map<string | undefined, string>()
 
@@ -13,15 +12,12 @@ interface Wish {
 }
 
 /** The clipboard is the person's. A program that drives a page copies and pastes there by one of its own. */
-export const ownClipboard = ({ page }: FeatureHost): Feature => {
+export const ownClipboard = (host: FeatureHost): Feature => {
+  const { page } = host
+  const isUsed = justUsed(host)
   let surface: Surface | undefined
-  let given = Number.NEGATIVE_INFINITY
   page.onBody((body) => {
     surface = body.surface
-    if (page.options.driven)
-      surface.onInput(() => {
-        given = performance.now()
-      })
   })
   return {
     operations: {},
@@ -31,7 +27,7 @@ export const ownClipboard = ({ page }: FeatureHost): Feature => {
         const { kind, text } = message as Wish
         const run = (expression: string) => session.send('Runtime.evaluate', { uniqueContextId, expression })
         await surface?.pressesTold()
-        if (performance.now() - given < counts) {
+        if (isUsed()) {
           await run('letClipboard(true)')
           const whole = await page.session()
           await whole.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [kind] })
