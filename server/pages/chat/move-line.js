@@ -35,6 +35,7 @@ export function moveLine({ cloudSendPage: moves }) {
   const keepHere = () => moves.setKeepHere(true).then(read)
   const read = () => moves.notice().then(show, () => {}) // Other people's pages are told nothing.
   let phase
+  let late
   let isLate = false
 
   function becomeLate() {
@@ -44,9 +45,12 @@ export function moveLine({ cloudSendPage: moves }) {
 
   function show({ move }) {
     if (phase === 'keeping' && move?.phase === 'back') closesWithBotsHome()
-    if (phase !== 'keeping' && move?.phase === 'keeping') setTimeout(becomeLate, LONG_MS)
+    if (phase !== 'keeping' && move?.phase === 'keeping') late = setTimeout(becomeLate, LONG_MS)
     phase = move?.phase
-    isLate &&= phase === 'keeping'
+    if (phase !== 'keeping') {
+      clearTimeout(late)
+      isLate = false
+    }
     const there = move?.place === undefined ? 'My Cloud' : own(move.place)
     const said = move && WORK[move.phase]?.(there)
     redraw(element, [
