@@ -53,6 +53,7 @@ test('the service hears kinds and counts, the log ids too, and neither a name', 
       .map(({ id }) => id)
       .join(', ')}, 2 more), 1 settings, 1 chat paths (t-2)`,
   )
+  assert.equal(gapsForLog(report({ tooBig: ['film.mp4', 'photo.raw'] })), '2 oversized attachments')
   assert.deepEqual([gapSummary(report()), gapsForLog(report())], ['something', 'something'])
 })
 

@@ -4,6 +4,7 @@ import type { MoveCheck } from '../cloud-send/check/check.ts'
 import type { MoveGaps } from '../cloud-send/check/gaps.ts'
 
 type Report = Pick<MoveCheck, 'gaps' | 'chats' | 'attachments' | 'secrets'>
+type WholeReport = Report & Pick<MoveCheck, 'tooBig'>
 
 export const shortChats = (chats: readonly ChatVerdict[]) => chats.filter((chat) => !isWhole(chat))
 
@@ -61,7 +62,7 @@ export function gapSummary({ gaps, chats, attachments, secrets }: Report): strin
 const IDS_LOGGED = 10
 
 /** The same for this computer's log, which names rooms and conversations by their ids. */
-export function gapsForLog({ gaps, chats, attachments, secrets }: Report): string {
+export function gapsForLog({ gaps, chats, attachments, tooBig, secrets }: WholeReport): string {
   const byId = ['rooms', 'conversations', 'settings']
   const short = shortChats(chats)
   const credentials = secrets.differs.length + secrets.missing.length
@@ -69,6 +70,7 @@ export function gapsForLog({ gaps, chats, attachments, secrets }: Report): strin
     ...counts(gaps, (kind, list) => (byId.includes(kind) ? inBrackets(list.map((one) => idOf(kind, one))) : '')),
     short.length > 0 && `${short.length} chat paths${inBrackets(short.map(({ threadId }) => threadId))}`,
     attachments.length > 0 && `${attachments.length} attachments`,
+    tooBig.length > 0 && `${tooBig.length} oversized attachments`,
     credentials > 0 && `${credentials} credentials`,
   ])
   return all || 'something'
@@ -90,7 +92,7 @@ export const holdsAll = ({
   chats,
   attachments,
   tooBig,
-}: Report & Pick<MoveCheck, 'tooBig'>): boolean =>
+}: WholeReport): boolean =>
   items.every(({ kind }) => CREDENTIALS.includes(kind)) &&
   Object.values(others).every((list) => list.length === 0) &&
   chats.every(({ missing }) => missing === 0) &&
