@@ -139,15 +139,27 @@ test('a link to a chat leads to the chats, also from the screen that says that a
   assert.deepEqual([new URL(laptop.shown()).pathname, links], ['/', [['chat:open', 'marlzelk://thread/t1']]])
 })
 
-test('as the app closes to open again with the bots that came home, its window says so, whatever it was opening', async (t) => {
-  const { laptop, journal } = await evening(t)
-  const { seen } = laptop.desktop()
-  await laptop.ask('one-home:keep-set', true)
-  laptop.leave()
-  let shown = ''
-  while (seen.restarts.length === 0) {
-    shown = laptop.shown()
-    await pass(100)
+test('the window says that the app closes for the bots that came home, whatever was on screen', async (t) => {
+  for (const [place, said] of [
+    [undefined, ['?bots-home']],
+    ['Garage', ['?bots-home']],
+  ] as const) {
+    const { laptop, journal, sheet, garage, shown } = await evening(t)
+    const { seen } = laptop.desktop()
+    await laptop.ask('one-home:keep-set', true)
+    if (place) (await sheet())(place)
+    if (place) await pass(10_000)
+    laptop.leave()
+    const before = laptop.shown()
+    const pages = new Set<string>()
+    while (seen.restarts.length === 0) {
+      pages.add(laptop.shown())
+      await pass(100)
+    }
+    pages.delete(before)
+    assert.deepEqual([journal().phase, [...pages].map((page) => new URL(page).search)], ['back', said], place)
+    if (place !== 'Garage') continue
+    await pass(MINUTE)
+    assert.equal(shown(), garage.origin, 'it is there again')
   }
-  assert.deepEqual([journal().phase, shown], ['back', 'http://127.0.0.1:8799/home?bots-home'])
 })

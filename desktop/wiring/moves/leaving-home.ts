@@ -80,11 +80,10 @@ export function openLeavingHome(given: LeavingHomeNeeds) {
         if (isElsewhere()) return
         await switching.toThisComputer().catch((error) => log(`one home: this computer not shown (${reasonOf(error)})`))
       },
+      /** Another place that is on screen opens again with the app. */
       async restart() {
-        if (!isElsewhere()) {
-          switching.hereNext()
-          await switching.home.closing()
-        }
+        if (!isElsewhere()) switching.hereNext()
+        await switching.home.closing()
         mainWindow.relaunch()
       },
     },
