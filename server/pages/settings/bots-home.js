@@ -7,18 +7,22 @@ import { ask } from '../shared/server.js'
 
 /** No page knows whether several accounts are signed in. */
 const ALL_GO = 'They go as soon as they can. While a second account is signed in on this computer, they stay.'
+const ON_THE_WAY = ['copy', 'wait', 'finishing']
 const ABOUT = 'In a Cloud they go on working while this computer is off.'
 
 /** Where this computer's bots live, and the way to My Cloud and back. */
-export async function botsHome(moves) {
+export async function botsHome({ app, cloudSendPage: moves }) {
   const { shown, on, place } = await moves.keepHere()
   if (place) return onServer(place)
-  if (!shown) return group(undefined, ABOUT, fact('Your bots', 'On this computer'))
+  // Those that another place's page lists live there.
+  const theyAre = app.ownPage ? 'Your bots' : 'The bots of this computer'
+  if (!shown) return group(undefined, ABOUT, fact(theyAre, 'On this computer'))
 
   async function read() {
     const [{ moved, on }, { move }] = await Promise.all([moves.keepHere(), moves.notice()])
     if (move?.phase === 'keeping' || (moved && on)) return { are: 'coming' }
     if (moved) return { are: 'away' }
+    if (ON_THE_WAY.includes(move?.phase)) return { are: 'leaving' }
     // While another workspace is open here, nobody can list them. The switch works all the same.
     const { bots } = await moves.botChoices().catch(() => ({ bots: [] }))
     const all = bots.length > 0 ? (await ask('GET /api/bots?messages=1')).bots : []
@@ -40,8 +44,9 @@ export async function botsHome(moves) {
       fact('Your bots', 'On their way home', `They come ${ONCE_QUIET}. The app then closes and opens again with them.`),
     ],
     away: () => [fact('Your bots', 'In My Cloud', 'They come home once you keep them on this computer.')],
+    leaving: () => [fact(theyAre, 'On their way', 'They stay if you keep them on this computer.')],
     here: ({ bots }) => [
-      fact('Your bots', 'On this computer'),
+      fact(theyAre, 'On this computer'),
       action('Move all of them to My Cloud', 'Move', () => moves.moveEverything().then(() => ALL_GO)),
       bots.length > 0 &&
         entry(

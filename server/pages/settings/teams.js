@@ -22,7 +22,7 @@ export default async ({ fwb, again }) => {
   const here = (await ask('GET /api/bots?messages=1')).bots
   const { environments = [] } = fwb.app.ownPage ? await fwb.environments.state() : {}
   return [
-    await botsHome(moves),
+    await botsHome(fwb),
     fwb.app.ownPage && (await ownHomes(fwb)),
     archived(
       here.filter(({ hidden }) => hidden),
