@@ -139,10 +139,12 @@ test('a link to a chat leads to the chats, also from the screen that says that a
   assert.deepEqual([new URL(laptop.shown()).pathname, links], ['/', [['chat:open', 'marlzelk://thread/t1']]])
 })
 
-test('the window says that the app closes for the bots that came home, whatever was on screen', async (t) => {
+test('the window says that the app closes for the bots that came home, whatever was on screen, and shows no other place before', async (t) => {
   for (const [place, said] of [
     [undefined, ['?bots-home']],
     ['Garage', ['?bots-home']],
+    // Its server turns to the folder of the bots that come.
+    ['This computer', ['?bots-coming', '?bots-home']],
   ] as const) {
     const { laptop, journal, sheet, garage, shown } = await evening(t)
     const { seen } = laptop.desktop()

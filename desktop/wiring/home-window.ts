@@ -33,6 +33,7 @@ import type { wireMainWindow } from './main-window.ts'
 import type { wireSenders } from './senders.ts'
 import type { wireStartupScreen } from './startup-screen.ts'
 
+const COMING = '?bots-coming'
 /** The longest that the app stays for its window to say that it closes. */
 const CLOSING_MS = 5_000
 const DRAWN =
@@ -301,12 +302,17 @@ export function wireHomeWindow({
       const last = home.current().kind === 'computer' && !isAway() && lastCloud()
       return last ? home.showLast(last) : home.show()
     },
-    /** Off a Cloud that an account takes along, to the screen on which the next place opens. */
-    async leave() {
+    /**
+     * Off a page that goes, such as that of a Cloud that an account takes along, to the screen on which the next place opens.
+     * `comingHome`: it says that the bots are on their way to this computer.
+     */
+    async leave({ comingHome = false } = {}) {
       home.cancel()
       places.stayHere()
-      if (!standInShown()) await mainWindow.navigate(mainWindow.localOrigin() + HOME_SCREEN_PATH)
+      const why = comingHome ? COMING : ''
+      if (!standInShown()) await mainWindow.navigate(mainWindow.localOrigin() + HOME_SCREEN_PATH + why)
     },
+    saysComing: () => standInShown() && URL.parse(address())?.search === COMING,
     /**
      * The app closes, and opens again with the bots that came home. Settles once the window says so: whatever it was just
      * opening would leave it blank until then.

@@ -1,13 +1,13 @@
 import { attempt } from './shared/controls.js'
 import { h, own } from './shared/elements.js'
 import { clock, day } from './shared/figures.js'
-import { closesWithBotsHome } from './shared/moment.js'
+import { closesWithBotsHome, WITH_THEM } from './shared/moment.js'
 import { signIn } from './shared/sign-in.js'
 
 /** This computer's screen: why the person's Cloud isn't shown, and what they can do. The app opens it as soon as it can. */
 const { accountSheet, home } = globalThis.fwb
 // At once: the app waits for it, and closes.
-if (new URLSearchParams(location.search).has('bots-home')) closesWithBotsHome()
+if (location.search === '?bots-home') closesWithBotsHome()
 const title = h('h1', { role: 'status' })
 const line = h('p', { class: 'soft' })
 const trouble = h('p', { class: 'trouble', role: 'alert' })
@@ -26,7 +26,10 @@ const CAUSES = {
 
 /** What each screen says, and its buttons. */
 const screens = {
-  opening: (name) => ({ title: ['Opening ', name, '…'] }),
+  opening: (name) =>
+    location.search === '?bots-coming'
+      ? { title: ['Your bots are on their way home'], line: WITH_THEM }
+      : { title: ['Opening ', name, '…'] },
   waking: (name) => ({ title: ['Waking ', name, '…'], line: 'It slept, and is back in a moment.' }),
   setup: (name, { step, slow }) => ({
     title: [name, ' is being set up'],

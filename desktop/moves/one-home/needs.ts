@@ -133,8 +133,8 @@ export interface OneHomeNeeds {
   readonly local: HomeHere
   /** Whether this computer's own copy is what answers. */
   ownCopy(): boolean
-  /** Another workspace gives way to it, unless its bots are at work. */
-  readonly ownCopyBack?: () => Promise<unknown>
+  /** Another workspace gives way to it, unless its bots are at work. `comingHome`: all bots should be here in a moment. */
+  readonly ownCopyBack?: (why: { readonly comingHome: boolean }) => Promise<unknown>
   /** It sleeps, and whoever asks it wakes it. */
   readonly asleep?: () => boolean
   /** At the home that they move to. */

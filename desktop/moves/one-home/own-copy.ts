@@ -11,7 +11,8 @@ export function sinceInput({ needs, clock }: Pick<Move, 'needs' | 'clock'>): num
 
 /** Whether this computer's own copy runs. Another workspace gives way to it once nobody has used that for so long. */
 export async function ownCopyRuns(move: Move, { cloud }: Look, unusedMs = ABSENT_MS): Promise<boolean> {
-  const { needs } = move
-  if (cloud?.ready && !needs.ownCopy() && sinceInput(move) >= unusedMs) await needs.ownCopyBack?.()
+  const { needs, journal } = move
+  if (cloud?.ready && !needs.ownCopy() && sinceInput(move) >= unusedMs)
+    await needs.ownCopyBack?.({ comingHome: journal.read()?.phase === 'keeping' })
   return needs.ownCopy()
 }

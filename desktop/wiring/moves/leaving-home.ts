@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { realClock } from '../../ground/clock.ts'
 import { jsonFile } from '../../ground/json-file.ts'
 import { activeRemote } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
@@ -11,6 +12,8 @@ import type { Everywhere } from '../everywhere.ts'
 
 /** What this computer answers within, unless a request asks for much work. */
 const LOCAL_MS = 30_000
+/** Most bots are home by then. Where it takes longer, My Cloud opens until they are. */
+const COMING_MS = 60_000
 
 export interface LeavingHomeNeeds extends Everywhere {
   readonly phone: () => {
@@ -51,16 +54,17 @@ export function openLeavingHome(given: LeavingHomeNeeds) {
     needs: {
       local: createHomeHere({ request, holding: clean.holding }),
       ownCopy: clean.ownCopy,
-      async ownCopyBack() {
+      async ownCopyBack({ comingHome }: { readonly comingHome: boolean }) {
         const { home, clicks } = switching
         if (await localServer.busy().catch(() => null)) return
         // A workspace that the person clicked on may open only much later, once the one before has no work left.
         if (clicks.target()) return
         // The copy whose bots live elsewhere is never shown.
         const isShown = showsThisComputer(mainWindow.current())
-        if (isShown) await home.leave()
+        if (isShown) await home.leave({ comingHome })
         await clean.leave({ background: true })
-        if (isShown) void home.show('cloud')
+        if (isShown && comingHome) realClock.after(COMING_MS, () => void (home.saysComing() && home.show('cloud')))
+        else if (isShown) void home.show('cloud')
       },
       lastInput: createLastInput({ page: () => mainWindow.current()?.page }),
       idle() {

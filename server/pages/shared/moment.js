@@ -17,5 +17,5 @@ export function closesForAMoment(title, line) {
   return end
 }
 
-export const closesWithBotsHome = () =>
-  closesForAMoment('Your bots are home', 'The app closes for a moment and opens again with them.')
+export const WITH_THEM = 'The app closes for a moment and opens again with them.'
+export const closesWithBotsHome = () => closesForAMoment('Your bots are home', WITH_THEM)
