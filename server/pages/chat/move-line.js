@@ -28,7 +28,7 @@ const choose = () => h('button', { class: 'quiet', 'data-to': '/settings/teams' 
 const isOver = ({ phase }) => phase === 'done' || phase === 'back'
 
 /** How the move of all bots to My Cloud stands, for as long as there is something to say. */
-export function moveLine({ cloudSendPage: moves }) {
+export function moveLine({ app, cloudSendPage: moves }) {
   const element = h('div', { role: 'status' })
   const close = () => moves.dismiss('one-home').then(show)
   const retry = () => moves.moveRetry().then(show)
@@ -57,7 +57,9 @@ export function moveLine({ cloudSendPage: moves }) {
       ...(said ? [h('p', {}, ...(reason(move, there) ?? said)), ...leftHere(move)] : []),
       ...(isLate ? [h('p', { class: 'soft' }, LATE)] : []),
       ...(move?.phase === 'choose' ? [choose()] : []),
-      ...(said && GO.includes(move.phase) ? [operation('Keep them here', keepHere)] : []),
+      ...(said && GO.includes(move.phase)
+        ? [operation(app.ownPage ? 'Keep them here' : 'Keep them on this computer', keepHere)]
+        : []),
       ...(said && isOver(move) ? [operation('Close', close)] : []),
       ...(move?.failing ? [operation('Try again', retry)] : []),
     ])
