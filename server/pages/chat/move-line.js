@@ -83,9 +83,11 @@ function reason({ failing, queued, updating, waitingFor, slow, elsewhere, gone, 
 }
 
 /** What can't go along, or didn't, and what works on this computer alone. */
-function leftHere({ failing: { items = [] } = {}, left = [], stayed = [] }) {
+function leftHere({ failing: { error: why, items = [] } = {}, left = [], stayed = [] }) {
+  // What is the matter stands above already.
+  const others = items.filter(({ error }) => error !== why)
   const entries = [
-    ...[...items, ...left].map(({ label, error }) => [own(label), `: ${error}`]),
+    ...[...others, ...left].map(({ label, error }) => [own(label), `: ${error}`]),
     ...stayed.map(({ name }) => [own(name), ': It works on this computer only.']),
   ]
   return entries.length ? [h('ul', {}, ...entries.map((entry) => h('li', {}, ...entry)))] : []
