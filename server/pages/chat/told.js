@@ -19,12 +19,26 @@ export function whatIsTold({ atHome, damagedFile }, news) {
     atHome && twoPlaces && import('./together-line.js').then(({ togetherLine }) => togetherLine(fwb)),
   ].filter(Boolean)
   const told = h('div', { class: 'told' }, lines.map(inItsPlace))
+  keepKeyboard(told)
   // It can wait until there is nothing else to say.
   if (atHome && updatesConsent)
     Promise.allSettled(lines)
       .then(() => import('./update-emails-line.js'))
       .then(({ updateEmailsLine }) => told.append(updateEmailsLine(fwb)))
   return told
+}
+
+/** A card often goes with what its button did. The keyboard is below it then, as the next card asks something else. */
+function keepKeyboard(told) {
+  let last
+  told.addEventListener('focusin', ({ target }) => {
+    last = target
+  })
+  new MutationObserver(() => {
+    if (!last || last.isConnected) return
+    last = undefined
+    if (document.activeElement === document.body) told.nextElementSibling?.querySelector('button')?.focus()
+  }).observe(told, { childList: true, subtree: true })
 }
 
 function inItsPlace(line) {
