@@ -22,7 +22,7 @@ export async function botsHome({ app, cloudSendPage: moves }) {
     const [{ moved, on }, { move }] = await Promise.all([moves.keepHere(), moves.notice()])
     if (move?.phase === 'keeping' || (moved && on)) return { are: 'coming' }
     if (moved) return { are: 'away' }
-    if (ON_THE_WAY.includes(move?.phase)) return { are: 'leaving' }
+    if (ON_THE_WAY.includes(move?.phase)) return { are: 'leaving', on }
     // While another workspace is open here, nobody can list them. The switch works all the same.
     const { bots } = await moves.botChoices().catch(() => ({ bots: [] }))
     const all = bots.length > 0 ? (await ask('GET /api/bots?messages=1')).bots : []
@@ -44,7 +44,10 @@ export async function botsHome({ app, cloudSendPage: moves }) {
       fact('Your bots', 'On their way home', `They come ${ONCE_QUIET}. The app then closes and opens again with them.`),
     ],
     away: () => [fact('Your bots', 'In My Cloud', 'They come home once you keep them on this computer.')],
-    leaving: () => [fact(theyAre, 'On their way', 'They stay if you keep them on this computer.')],
+    leaving: ({ on }) => [
+      // On the way to a server of the person's own, the switch is on: it is about My Cloud.
+      fact(theyAre, 'On their way', on ? undefined : 'They stay if you keep them on this computer.'),
+    ],
     here: ({ bots }) => [
       fact(theyAre, 'On this computer'),
       action('Move all of them to My Cloud', 'Move', () => moves.moveEverything().then(() => ALL_GO)),
@@ -105,7 +108,7 @@ export async function ownHomes({ confirm, environments, workspaces }) {
             const question = `Move all your bots to ${name}? What they do there from then on can’t come back to this computer.`
             if (!(await confirm(question))) return ''
             await workspaces.makeHome(id)
-            return 'They are on their way.'
+            return ''
           }),
         ),
     )
