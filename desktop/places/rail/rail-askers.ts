@@ -36,7 +36,6 @@ export function createRailAskers({
     /** Whoever shows the menu of the circle that the first value names. */
     menus: only(showsMenu),
     colorMenus: only(showsMenu, "to the window's rail"),
-    rail: only(isRail),
   }
 }
 

@@ -87,18 +87,21 @@ async function open(more: Partial<Parameters<typeof installRailChannels>[0]> = {
 }
 const gone = /This place isn't here/
 
-test('only the rail’s page reads the places, and never what the app alone knows', async () => {
-  const { rail, own, server, facts } = await open()
+test('the rail’s page reads all places, this computer’s page those here, and neither what the app alone knows', async () => {
+  const { rail, own, server, facts, did } = await open()
   const { places, add } = (await rail('workspaces:places')) as { places: Circle[]; add: object }
   assert.equal(places.length, all.length)
   assert.doesNotMatch(JSON.stringify(places), /c-old|"bo"/)
   assert.deepEqual(add, { cloud: true, link: true, address: false, organization: false, local: true })
   const nothing = { places: [], add: { cloud: false, link: false, address: false, organization: false } }
-  assert.deepEqual([await own('workspaces:places'), await server('workspaces:places')], [nothing, nothing])
+  assert.deepEqual(await own('workspaces:places'), { ...nothing, places: all.slice(0, 2) })
+  assert.deepEqual(await server('workspaces:places'), nothing)
   facts.beside = true
   assert.deepEqual(await server('workspaces:places'), { ...nothing, beside: true })
-  for (const ask of [own, server])
-    await assert.rejects(ask('workspaces:open', 'home'), /workspaces:open is only available in this app's window/)
+  await own('workspaces:open', 'profile:work')
+  assert.deepEqual(did, ['workspace work'])
+  await assert.rejects(own('workspaces:open', 'home'), gone)
+  await assert.rejects(server('workspaces:open', 'profile:work'), /workspaces:open is only available in this app's/)
 })
 
 test('a click opens what the list says of its circle, and nothing that isn’t on it', async () => {

@@ -4,6 +4,7 @@ import { LOCAL_ID } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { answerRows } from '../../pages/senders/channel-rows.ts'
+import { isLocalSender } from '../../pages/senders/local-origin.ts'
 import type { LocalProfiles } from '../../this-computer/workspaces/local-profiles.ts'
 import { profilePlace } from '../../this-computer/workspaces/switcher-workspaces.ts'
 import type { PlaceSwitch, Stale } from '../switching/place-switch.ts'
@@ -57,7 +58,7 @@ interface Needs {
   readonly log: (line: string) => void
 }
 
-/** A page that may not read the places learns only whether the rail stands beside it. */
+/** Only the rail has a ＋. Any other page learns whether the rail stands beside it. */
 const NOTHING_TO_ADD: AddChoices = { cloud: false, link: false, address: false, organization: false }
 
 /**
@@ -66,7 +67,7 @@ const NOTHING_TO_ADD: AddChoices = { cloud: false, link: false, address: false, 
  */
 export function installRailChannels(needs: Needs) {
   const { hub, askers, circles, beside, clicks, open, workspaces, switchAccount, makeHome, t, log } = needs
-  const { anyPage, ownPages, menus, rail } = askers
+  const { isRail, anyPage, ownPages, menus } = askers
   let told = ''
 
   const choices = () => ({ ...needs.choices(), local: workspaces.creatable() })
@@ -78,10 +79,17 @@ export function installRailChannels(needs: Needs) {
   }
   const workspaceOf = (id: string) => find(id, ({ profile, account }) => profile && !account).profile as string
 
+  /** The rail has all circles, and this computer's own page those that are on this computer. */
+  const listedTo =
+    (from: Sender) =>
+    ({ kind }: Circle) =>
+      isRail(from) || (kind === 'computer' && isLocalSender(from))
+
   function places(from: Sender) {
-    if (!askers.isRail(from)) return { places: [], add: NOTHING_TO_ADD, ...(beside() && { beside: true }) }
+    const places = circles().filter(listedTo(from)).map(asPageSees)
+    if (!isRail(from)) return { places, add: NOTHING_TO_ADD, ...(beside() && { beside: true }) }
     const switching = clicks.target()
-    return { places: circles().map(asPageSees), add: choices(), ...(switching && { switching }) }
+    return { places, add: choices(), ...(switching && { switching }) }
   }
 
   const click = (circle: Circle) =>
@@ -149,7 +157,11 @@ export function installRailChannels(needs: Needs) {
   answerRows(hub, [
     { channel: 'workspaces:places', guard: anyPage, answer: places },
     { channel: 'workspaces:this-computer', guard: anyPage, answer: thisComputer },
-    { channel: 'workspaces:open', guard: rail, answer: taking([text], (id) => click(find(id, ({ opens }) => opens))) },
+    {
+      channel: 'workspaces:open',
+      guard: ownPages,
+      answer: (from, id) => click(find(text(id), (circle) => circle.opens && listedTo(from)(circle))),
+    },
     { channel: 'workspaces:remove', guard: menus, answer: taking([text], remove) },
     { channel: 'workspaces:rename', guard: menus, answer: taking([text, text], rename) },
     { channel: 'workspaces:local-new', guard: ownPages, answer: taking([text, text], newWorkspace) },

@@ -9,7 +9,7 @@ import { placeColor, toOthers } from './this-place.js'
 /** Only this computer's page learns what other places there are. */
 export default async ({ fwb }) => {
   const { workspaces, environments } = fwb
-  const [{ environments: saved }, { hasCloud }, { profileName: workspace }] = await Promise.all([
+  const [{ environments: saved }, { hasCloud }, { profile }] = await Promise.all([
     environments.state(),
     fwb.cloudAdd.state(),
     workspaces.state(),
@@ -20,12 +20,10 @@ export default async ({ fwb }) => {
     group(
       undefined,
       'A place is where bots live and work: this computer, a server or a Cloud.',
-      workspace
-        ? fact(own(workspace), 'On screen', 'A workspace on this computer')
-        : fact('This computer', 'On screen'),
+      placesHere(workspaces),
       fwb.cloudAccount && clouds(fwb.cloudAccount),
       area,
-      (saved.length > 0 || workspace) && toOthers(fwb),
+      saved.length > 0 && toOthers(fwb),
       hasCloud && phone(fwb),
     ),
     group(
@@ -43,8 +41,22 @@ export default async ({ fwb }) => {
       entry('A workspace on this computer', 'Make it', (given) => makeWorkspace(fwb, given), asked, { about: ABOUT }),
     ),
     newServerOverSsh(fwb, draw),
-    await placeColor(fwb),
+    // A workspace has its own among all places.
+    !profile && (await placeColor(fwb)),
   ]
+}
+
+/** This computer and the workspaces on it. */
+const placesHere = ({ places, open, onChanged }) =>
+  live(
+    { state: places, onState: (hear) => onChanged(async () => hear(await places())) },
+    (found) => found.places,
+    (all) => all.map((place) => here(place, () => open(place.id).then(() => ''))),
+  )
+function here({ name, named, active, settling }, open) {
+  const about = named && 'A workspace on this computer'
+  if (active) return fact(own(name), 'On screen', about)
+  return action(own(name), 'Open', open, { about: settling ? `Opens once ${settling} has finished` : about })
 }
 
 const STATUS = {
