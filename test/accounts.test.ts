@@ -99,6 +99,12 @@ test('a click on another account’s place puts that account in use, and finds n
   assert.match(home.log(), /accounts: signed out here only \(/)
   assert.equal(existsSync(file('cloud-accounts-custom.bin')), false)
   assert.doesNotMatch(home.log() + readFileSync(file('account-places-custom.json'), 'utf8'), /kiv_device_/)
+
+  const signOut = `[...document.querySelectorAll('button')].findLast((one) => one.textContent === 'Sign out')`
+  await after.run(`(${signOut}.focus(), ${signOut}.click())`)
+  await until('the keyboard at the way back in', () =>
+    after.run(`document.activeElement.textContent === 'Sign in to Zelk Cloud'`),
+  )
 })
 
 test('the sheet of places asks before it removes one, says when a Cloud is ready, and why accounts can’t change', async (t) => {

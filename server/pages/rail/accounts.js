@@ -71,8 +71,16 @@ export function accounts(email) {
     const title = email ? `Sign in again as ${email}` : active ? 'Another account' : 'Sign in to Zelk Cloud'
     more.replaceChildren(signIn(title, active && !email ? 'The one in use stays signed in.' : undefined, email))
   }
+  async function news(hear) {
+    const hadRows = now.querySelector('button')
+    const found = await state()
+    hear(found)
+    // The last account has gone, and the keyboard with it.
+    if (hadRows && found.all.length === 0 && document.activeElement === document.body)
+      more.querySelector('summary').focus()
+  }
   const now = live(
-    { state, onState: (hear) => fwb.accounts.onChanged(async () => hear(await state())) },
+    { state, onState: (hear) => fwb.accounts.onChanged(() => news(hear)) },
     (found) => found,
     ({ all, outcome }) => [
       outcome && h('p', { role: 'status' }, SIGNED_IN[outcome] ?? REFUSED[outcome]),

@@ -138,29 +138,36 @@ async function tell(answer, control, run) {
   // What came of the time before is no news any more.
   say(answer, { value: '' })
   const keepKeyboard = keyboardAt(control)
+  if (control === document.activeElement) atWork = control
   control.disabled = true
   const came = await answered
   control.disabled = false
+  if (control === atWork) atWork = undefined
   keepKeyboard()
   say(answer, came)
   return !came.trouble
 }
 
+/** What the keyboard was at when its work began, which takes it from there. */
+let atWork
 const CONTROLS = 'button, input, select'
 /** Notes whether the keyboard is at a control. Answers what brings it back there, once that did its work. */
 function keyboardAt(control) {
-  const hadKeyboard = control === document.activeElement
+  const hadKeyboard = [document.activeElement, atWork].includes(control)
   const [rows, area] = [control.closest('.rows'), control.closest('.live')]
-  const within = (part) => (part?.isConnected ? [...part.querySelectorAll(CONTROLS)] : [])
-  const isAbove = (one) => area?.isConnected && area.compareDocumentPosition(one) & Node.DOCUMENT_POSITION_PRECEDING
+  const words = wordsOf(control)
+  const within = (element) => (element?.isConnected ? [...element.querySelectorAll(CONTROLS)] : [])
   return () => {
     if (!hadKeyboard || document.activeElement !== document.body) return
-    if (control.isConnected) return control.focus()
+    const same = control.isConnected ? control : within(area).find((one) => wordsOf(one) === words)
     // Its row can have gone with what it did. The last one of a group does the least by accident.
-    const next = within(rows).at(-1) ?? within(area)[0] ?? within(document.body).findLast(isAbove)
+    const next = same ?? within(rows).at(-1) ?? within(area)[0]
     next?.focus()
   }
 }
+/** By these, it is still the same one to the person: its row's name, and its own. */
+const wordsOf = (control) =>
+  [control.closest('.setting')?.querySelector('.named > span')?.textContent, control.name, control.textContent].join()
 
 function say(output, { value, trouble }) {
   output.className = trouble ? 'trouble' : ''
@@ -189,8 +196,8 @@ export function live({ state, onState }, read, draw) {
     // What somebody is filling in or has just clicked stays where it is.
     if (news === drawn) return
     drawn = news
-    const { activeElement: focused } = document
-    const keepKeyboard = now.contains(focused) ? keyboardAt(focused) : () => {}
+    const focused = [document.activeElement, atWork].find((one) => one && now.contains(one))
+    const keepKeyboard = focused ? keyboardAt(focused) : () => {}
     now.replaceChildren(...draw(picked).filter(Boolean))
     keepKeyboard()
   }
