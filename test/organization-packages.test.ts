@@ -24,7 +24,15 @@ test('the organization’s bots come with a sign-in, also into other workspaces;
   await approve('ana@example.com')
   await until('the bot that everybody gets', async () => (await bots()) === 'Rhea,Zelk')
   await until('the portal to know', () => states()[0] === 'installed 1.0.0 ')
-  await page.run(`history.pushState(null, '', '/settings/organization'); dispatchEvent(new PopStateEvent('popstate'))`)
+  const show = (section: string) =>
+    page.run(`history.pushState(null, '', '/settings/${section}'); dispatchEvent(new PopStateEvent('popstate'))`)
+  // A page has only so many ways to its server at a time: a visit gives back those that it took.
+  for (let visits = 0; visits < 4; visits++) {
+    await show('about')
+    await until('another section', () => page.run(`!document.querySelector('main').innerText.includes('Acme Works')`))
+    await show('organization')
+    await pages.showing('Acme Works')
+  }
   const settings = await pages.showing('Plans a trip by the house rules')
   await settings.run(`[...document.querySelectorAll('button')].find((one) => one.textContent === 'Add').click()`)
   await until('the bot that the person wants', async () => (await bots()) === 'Rhea,Tilda,Zelk')

@@ -1,6 +1,6 @@
-import { action, entry, fact, group, live } from '../shared/controls.js'
-import { h, own } from '../shared/elements.js'
-import { ask, follow, oneAtATime } from '../shared/server.js'
+import { action, entry, fact, group, live, looked } from '../shared/controls.js'
+import { h, hears, own } from '../shared/elements.js'
+import { ask } from '../shared/server.js'
 import { backups } from './backups.js'
 
 /** Why it is as it is, by the desktop's codes. */
@@ -57,7 +57,11 @@ const ofOrganization = ({
 export default ({ fwb }) => {
   const { organization } = fwb
   organization.settingsOpened()
-  const begin = ({ address }) => organization.begin({ portalOrigin: address }).then(() => '')
+  function begin({ address }) {
+    // If nobody answers there, it only needs mending.
+    keep({ address })
+    return organization.begin({ portalOrigin: address }).then(() => '')
+  }
   const again = () => action('Try now', 'Try again', () => organization.refresh().then(() => ''))
   const news = () =>
     action('What your organization has changed', 'Look now', () =>
@@ -123,32 +127,28 @@ export default ({ fwb }) => {
       'Your organization can give your bots its models, and say what they may do on this computer.',
       live(organization, ofOrganization, (now) => states[now.status](now)),
     ),
-    packages(organization),
-    rules(organization),
+    atServer(organization),
     backups(fwb),
   ]
 }
 
 const models = ({ models }) => models?.length > 0 && fact('Its models', models.join(', '))
 
-/** What this computer's server knows of it: with each look at the portal, and whenever bots come or go. */
-const atServer = ({ onState }) => ({
-  state: () => ask('GET /api/organization'),
-  onState(run) {
-    const again = oneAtATime(() => ask('GET /api/organization').then(run, () => {}))
-    const left = new AbortController()
-    follow({ heard: ({ writing }) => writing ?? again(), connected() {}, signal: left.signal })
-    const off = onState(again)
-    return () => {
-      left.abort()
-      off()
-    }
-  },
-})
+/** What this computer's server has of it. */
+function atServer(organization) {
+  const known = looked(
+    () => ask('GET /api/organization'),
+    () => all,
+  )
+  const readAgain = async () => known.tell(await known.state())
+  const all = h('div', {}, packages(known, readAgain), rules(known))
+  hears(all, organization.onState, readAgain)
+  return all
+}
 
 /** A group that is there only while it has rows. */
-function unlessEmpty(title, about, organization, pick, draw) {
-  const rows = live(atServer(organization), pick, (picked) => {
+function unlessEmpty(title, about, known, pick, draw) {
+  const rows = live(known, pick, (picked) => {
     const drawn = picked ? draw(picked).filter(Boolean) : []
     shown.hidden = drawn.length === 0
     return drawn
@@ -158,11 +158,11 @@ function unlessEmpty(title, about, organization, pick, draw) {
   return shown
 }
 
-const rules = (organization) =>
+const rules = (known) =>
   unlessEmpty(
     'What it asks of this computer',
     undefined,
-    organization,
+    known,
     (now) => now.rules,
     ({ companyModelsOnly, remoteAccess }) => [
       fact('Your bots use', companyModelsOnly ? 'Its models alone' : 'Its models and yours'),
@@ -170,17 +170,19 @@ const rules = (organization) =>
     ],
   )
 
-const packages = (organization) =>
+const packages = (known, readAgain) =>
   unlessEmpty(
     'Its packages',
     'Bots that your organization has made for its people.',
-    organization,
+    known,
     (now) => now.packages,
     (all) =>
       all.map(({ id, name, tagline, state }) => {
         if (state === 'here') return fact(own(name), 'Here', tagline)
         if (state === 'choice')
-          return action(own(name), 'Add', () => ask(`POST /api/organization/packages/${id}`), { about: tagline })
+          return action(own(name), 'Add', () => ask(`POST /api/organization/packages/${id}`).then(readAgain), {
+            about: tagline,
+          })
         return fact(own(name), 'On its way', tagline)
       }),
   )
