@@ -28,7 +28,8 @@ export default async ({ fwb }) => {
     let last
     return async (credential, key) => {
       // A second click finds the field empty: what the first one did still stands.
-      if (!key.trim()) return credential === last ? 'Saved.' : ''
+      if (!key.trim() && credential === last) return 'Saved.'
+      if (!key.trim()) throw new Error('Paste the key first.')
       await fwb.setCredential(credential, key)
       source.tell(await source.state())
       last = credential
