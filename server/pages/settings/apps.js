@@ -51,6 +51,7 @@ function rowsOf({ id, kind, name }, { appInstall, localApps }) {
       undefined,
       'Save',
       async (given) => {
+        if (!given.name.trim()) throw new Error('It needs a name.')
         await ask(`PATCH /api/local-apps/${id}`, given)
         name = given.name.trim()
         all.querySelector('h3').textContent = all.ariaLabel = name
