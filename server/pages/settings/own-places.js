@@ -37,6 +37,7 @@ export function ownPlaces({ environments, serverInstall }) {
   const area = h('div', { class: 'live' })
   /** What the rows say, by their places. */
   const said = new Map()
+  let drawn
 
   function say(id, news) {
     const row = Object.assign(said.get(id) ?? {}, news)
@@ -49,8 +50,13 @@ export function ownPlaces({ environments, serverInstall }) {
   }
   async function draw() {
     const { environments: saved } = await environments.state()
+    const places = saved.filter(isOwn)
+    const news = JSON.stringify(places)
+    // Who thought better of forgetting one finds all as it was.
+    if (news === drawn) return
+    drawn = news
     said.clear()
-    area.replaceChildren(...saved.filter(isOwn).flatMap((place) => (place.origin ? server(place) : folder(place))))
+    area.replaceChildren(...places.flatMap((place) => (place.origin ? server(place) : folder(place))))
     await look()
   }
 
