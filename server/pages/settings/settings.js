@@ -52,7 +52,7 @@ export async function showSettings({ side, main, place, section, told, isLeft })
     const name = Object.keys(otherNames).findLast((other) => otherNames[other] === id) ?? id
     return h('button', { 'data-opens': id, onclick: () => fwb.rail.openComputer(name) }, titles[id])
   }
-  const elsewhere = isOthers && fwb.rail ? Object.keys(needs).filter((id) => !isThere(id)) : []
+  const elsewhere = isOthers && fwb.rail ? Object.keys(titles).filter((id) => needs[id] && !isThere(id)) : []
   function list([name, sections]) {
     const isHere = isOthers && name === HERE
     const entries = [...Object.keys(sections).filter(isThere).map(link), ...(isHere ? elsewhere.map(there) : [])]
