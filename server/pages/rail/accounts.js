@@ -1,5 +1,5 @@
-import { action, group, live } from '../shared/controls.js'
-import { h, own } from '../shared/elements.js'
+import { action, group, live, toldHere } from '../shared/controls.js'
+import { h, hears, own } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { byMail, inBrowser, NOT_BY_BROWSER, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
 
@@ -13,7 +13,7 @@ const NOT_SIGNED_OUT = {
 export const folded = (title, open, ...content) =>
   h('details', { name: 'more', open }, h('summary', {}, title), ...content)
 
-const signIn = (title, about, email) =>
+const signIn = (title, about, { email, verify }) =>
   folded(
     title,
     email !== undefined,
@@ -25,15 +25,16 @@ const signIn = (title, about, email) =>
         if (outcome !== 'browser') throw new Error(NOT_BY_BROWSER)
         return `Your browser asks whether this is you. The page there shows ${code}.`
       }),
-      byMail({ start: fwb.accounts.addStart, verify: fwb.accounts.addVerify, email }),
+      byMail({ start: fwb.accounts.addStart, verify, email }),
     ),
   )
 
-const signedIn = ({ id, email, about }) =>
+const signedIn = ({ id, email, about }, begins) =>
   action(
     own(email),
     'Sign out',
     async () => {
+      begins()
       const { outcome } = await fwb.accounts.signOut(id)
       if (outcome in NOT_SIGNED_OUT) throw new Error(NOT_SIGNED_OUT[outcome])
     },
@@ -48,44 +49,73 @@ function waitingAmong(places) {
   return [...accounts.values()]
 }
 
-/** Who is signed in here, drawn again when that changes, and signing in to one more. */
+/**
+ * Who is signed in here, drawn again when that changes, and signing in to one more. `email` is of an account that has to sign
+ * in anew.
+ */
 export function accounts(email) {
   const more = h('div')
+  /** What came of the last sign-in, and whether that is news. */
   let added
+  let isNew = false
   let wasSignedIn
   const state = oneAtATime(async () => {
-    const [{ active }, ended, { places }] = await Promise.all([
+    const [{ active }, byBrowser, { places }] = await Promise.all([
       fwb.accounts.list(),
       fwb.accounts.addResult(),
       fwb.workspaces.places(),
     ])
-    added = ended ?? added
+    if (byBrowser) ended(byBrowser)
     // What somebody is filling in stays.
-    if (wasSignedIn !== Boolean(active) || ended) drawMore(active)
+    if (wasSignedIn !== Boolean(active) || isNew) drawMore(active)
     wasSignedIn = Boolean(active)
+    isNew = false
     const others = waitingAmong(places)
     const about = active?.signIn ? 'Its sign-in has ended' : others.length > 0 ? 'In use' : 'Signed in'
     return { all: [...(active ? [{ ...active, about }] : []), ...others], outcome: added?.outcome }
   })
+  function ended(came) {
+    added = came
+    isNew = true
+    if (came.outcome in SIGNED_IN) email = undefined
+  }
+  async function verify(code) {
+    const came = await fwb.accounts.addVerify(code)
+    if (came.outcome in SIGNED_IN) {
+      ended(came)
+      await readAgain()
+    }
+    return came
+  }
   function drawMore(active) {
     const title = email ? `Sign in again as ${email}` : active ? 'Another account' : 'Sign in to Zelk Cloud'
-    more.replaceChildren(signIn(title, active && !email ? 'The one in use stays signed in.' : undefined, email))
+    const about = active && !email ? 'The one in use stays signed in.' : undefined
+    const hadKeyboard = more.contains(document.activeElement)
+    more.replaceChildren(signIn(title, about, { email, verify }))
+    if (hadKeyboard) more.querySelector('summary').focus()
   }
-  async function news(hear) {
+
+  /** What came of the time before is no news any more. */
+  const signsOut = () => {
+    added = undefined
+  }
+  const list = toldHere(state)
+  const now = live(
+    list,
+    (found) => found,
+    ({ all, outcome }) => [
+      outcome && h('p', { role: 'status' }, SIGNED_IN[outcome] ?? REFUSED[outcome]),
+      all.length > 0 && group(undefined, undefined, ...all.map((one) => signedIn(one, signsOut))),
+    ],
+  )
+  async function readAgain() {
     const hadRows = now.querySelector('button')
     const found = await state()
-    hear(found)
+    list.tell(found)
     // The last account has gone, and the keyboard with it.
     if (hadRows && found.all.length === 0 && document.activeElement === document.body)
       more.querySelector('summary').focus()
   }
-  const now = live(
-    { state, onState: (hear) => fwb.accounts.onChanged(() => news(hear)) },
-    (found) => found,
-    ({ all, outcome }) => [
-      outcome && h('p', { role: 'status' }, SIGNED_IN[outcome] ?? REFUSED[outcome]),
-      all.length > 0 && group(undefined, undefined, ...all.map(signedIn)),
-    ],
-  )
+  hears(more, fwb.accounts.onChanged, readAgain)
   return [now, more]
 }
