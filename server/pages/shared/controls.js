@@ -133,12 +133,12 @@ function spoken(value) {
 
 /** Has the person's wish done, and tells what came of it. True when it did. */
 async function tell(answer, control, run) {
+  const keepKeyboard = keyboardAt(control)
+  if (control === document.activeElement) atWork = control
   // At once, while this still counts as the person's click.
   const answered = attempt(async () => spoken(await run()))
   // What came of the time before is no news any more.
   say(answer, { value: '' })
-  const keepKeyboard = keyboardAt(control)
-  if (control === document.activeElement) atWork = control
   control.disabled = true
   const came = await answered
   control.disabled = false
