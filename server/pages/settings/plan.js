@@ -1,5 +1,5 @@
 import { action, entry, fact, group, live, looked, TRY_LATER } from '../shared/controls.js'
-import { hears } from '../shared/elements.js'
+import { h, hears } from '../shared/elements.js'
 import { day } from '../shared/figures.js'
 import {
   comingCloud,
@@ -80,6 +80,8 @@ export default ({ fwb }) => {
     if (outcome === 'failed') throw new Error(TRY_LATER)
     if (outcome === 'browser') return 'Your browser goes on with it.'
     await readAgain()
+    // What was pressed can have gone with all of its group.
+    if (document.activeElement === document.body) now.querySelector('button')?.focus()
     return ''
   }
 
@@ -98,11 +100,20 @@ export default ({ fwb }) => {
       checkout.link && action('Or in another browser', 'Copy link', () => cloudAccount.copyCheckoutLink().then(copied)),
     ]
   }
-  const naming = () =>
-    entry('Name your Cloud', 'Save', ({ name, color }) => cloudAccount.setLook(name, color).then(() => 'Saved.'), {
-      name: { label: 'Name', value: look?.name },
-      color: { label: 'Color', options: colors, value: look?.color },
-    })
+  let nameRow
+  /** The same one each time: the payment may well arrive while somebody types. */
+  function naming() {
+    nameRow ??= entry(
+      'Name your Cloud',
+      'Save',
+      ({ name, color }) => cloudAccount.setLook(name, color).then(() => 'Saved.'),
+      {
+        name: { label: 'Name', value: look?.name },
+        color: { label: 'Color', options: colors, value: look?.color },
+      },
+    )
+    return nameRow
+  }
   const buying = ({ checkout, trial, offer }) =>
     entry(
       checkout ? 'Buy another plan instead' : trial ? 'Go on with a plan' : 'A Cloud for your bots',
@@ -122,16 +133,29 @@ export default ({ fwb }) => {
   /** A trial can go on as a smaller plan. */
   const smaller = ({ tier, amount }) =>
     action(`${planName(tier)} instead, for ${price(amount)} a month`, 'Change in the browser', () => cloudPlan.manage())
-  const cancel = () =>
-    entry(
-      'Cancel',
-      'Cancel my plan',
-      ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }).then(renewed),
-      {
-        answer: { label: 'Why?', options: reasons },
-        expected: 'What did you expect?',
-      },
-    )
+  /** Only a second yes cancels anything. */
+  function cancel() {
+    const rows = h('div', { class: 'live' })
+    const begin = () => rows.replaceChildren(action('You don’t need it any more', 'Cancel…', ask))
+    function ask() {
+      const no = action('Leave your plan as it is', 'Not now', begin)
+      rows.replaceChildren(
+        entry(
+          'Cancel',
+          'Cancel my plan',
+          ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }).then(renewed),
+          {
+            answer: { label: 'Why?', options: reasons },
+            expected: 'What did you expect?',
+          },
+        ),
+        no,
+      )
+      no.querySelector('button').focus()
+    }
+    begin()
+    return rows
+  }
 
   function rows(now) {
     const { status, account, checkout, purchase, trial, renewal, hasClouds, isMade, offer } = now
