@@ -32,10 +32,10 @@ follows(async (parts, isLeft) => {
   frame.dataset.shows = isOneOpen ? 'detail' : 'list'
   await show(parts, isLeft)
   if (isLeft()) return
-  // In a narrow window, what had the keyboard can have gone with the list, or with what that opened.
+  // What had the keyboard can have gone: with the list in a narrow window, or with a page that led on to this one.
   const isLost = before !== document.body && !before.checkVisibility()
   if (isLost && [before, document.body].includes(document.activeElement))
-    (isOneOpen ? main.querySelector('.back') : side.querySelector('[aria-current]'))?.focus()
+    [main.querySelector('.back'), side.querySelector('[aria-current]')].find((one) => one?.checkVisibility())?.focus()
 })
 async function show([area, section, ...rest], isLeft) {
   if (area === 'there') return chats.showInPlace(section, ...rest)
