@@ -67,14 +67,18 @@ export function backups({ companyBackups, organization, relaunch }) {
     )
   }
 
-  const remove = (backup) =>
+  function remove(backup) {
+    const no = action('Keep it', 'Not now', close)
     show(
       backup,
       action('It is gone for good then', 'Yes, delete it', () =>
         companyBackups.delete({ id: backup.id, confirmation: 'DELETE' }).then(close),
       ),
-      action('Keep it', 'Not now', close),
+      no,
     )
+    no.querySelector('button').focus()
+    return ''
+  }
 
   const open = (backup) =>
     show(
