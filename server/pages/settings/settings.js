@@ -25,7 +25,12 @@ export async function showSettings({ side, main, place, section, told, isLeft })
   const { fwb } = globalThis
   /** The page is another computer's, and these settings are this one's. */
   const isGuest = fwb?.remoteClient?.active === true
-  const again = () => showSettings({ side, main, place, section, told, isLeft })
+  async function again() {
+    await showSettings({ side, main, place, section, told, isLeft })
+    // What was pressed has gone. Only one of these shows.
+    if (document.activeElement === document.body)
+      for (const way of [side.querySelector('[aria-current]'), main.querySelector('.back')]) way.focus()
+  }
   const isOthers = fwb?.app.ownPage === false
   if (isOthers) {
     const learnt = learnRefused(fwb, place)
