@@ -112,9 +112,8 @@ export function accounts(email) {
     const hadRows = now.querySelector('button')
     const found = await state()
     list.tell(found)
-    // The last account has gone, and the keyboard with it.
-    if (hadRows && found.all.length === 0 && document.activeElement === document.body)
-      more.querySelector('summary').focus()
+    // The last account has gone, and next comes the way back in.
+    if (hadRows && found.all.length === 0) more.querySelector('summary').focus()
   }
   hears(more, fwb.accounts.onChanged, readAgain)
   return [now, more]

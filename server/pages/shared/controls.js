@@ -157,11 +157,13 @@ function keyboardAt(control) {
   const [rows, area] = [control.closest('.rows'), control.closest('.live')]
   const words = wordsOf(control)
   const within = (element) => (element?.isConnected ? [...element.querySelectorAll(CONTROLS)] : [])
+  const all = within(control.closest('main, dialog'))
+  const before = all.slice(0, all.indexOf(control))
   return () => {
     if (!hadKeyboard || document.activeElement !== document.body) return
     const same = control.isConnected ? control : within(area).find((one) => wordsOf(one) === words)
-    // Its row can have gone with what it did. The last one of a group does the least by accident.
-    const next = same ?? within(rows).at(-1) ?? within(area)[0]
+    // Its row can have gone with what it did, or all of its group. The last one of a group does the least by accident.
+    const next = same ?? within(rows).at(-1) ?? within(area)[0] ?? before.findLast((one) => one.checkVisibility())
     next?.focus()
   }
 }
