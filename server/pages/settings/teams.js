@@ -1,5 +1,5 @@
 import { toldApart } from '../chat/told-apart.js'
-import { action, entry, fact, group } from '../shared/controls.js'
+import { action, entry, fact, group, live, looked } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
 import { botsHome, ownHomes } from './bots-home.js'
@@ -48,15 +48,36 @@ const archived = (bots, again) =>
   )
 
 function broughtInto(team, bots, moves) {
-  const may = bots.filter(({ stays }) => !stays)
+  let may = bots.filter(({ stays }) => !stays)
+  const onTheWay = looked(
+    () => moves.teamBringStatus().then(inWords),
+    () => rows,
+  )
+  const rows = h('div', { class: 'live' })
+  const draw = () =>
+    rows.replaceChildren(
+      may.length > 0
+        ? entry('', 'Bring in', bring, { bot: { label: 'Bot', options: names(may) } })
+        : fact('My Cloud has no bot that could come'),
+    )
+  async function bring({ bot }) {
+    const { started } = await moves.teamBringMove(bot)
+    if (!started) return ''
+    may = may.filter(({ id }) => id !== bot)
+    draw()
+    onTheWay.tell(await onTheWay.state())
+    return ''
+  }
+  draw()
   return group(
     `Bring a bot into ${team.name}`,
-    may.length ? 'From My Cloud. The app asks you before it goes.' : 'My Cloud has no bot that could come.',
-    may.length > 0 &&
-      entry('', 'Bring in', ({ bot }) => moves.teamBringMove(bot).then(({ move }) => inWords(move)), {
-        bot: { label: 'Bot', options: names(may) },
-      }),
-    fact('Now', moves.teamBringStatus().then(inWords)),
+    'From My Cloud. The app asks you before it goes.',
+    rows,
+    live(
+      onTheWay,
+      (words) => words,
+      (words) => [fact('Now', words)],
+    ),
   )
 }
 
