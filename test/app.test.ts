@@ -1,6 +1,6 @@
 import './support/app-turn.ts'
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   chownSync,
@@ -10,6 +10,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   symlinkSync,
   utimesSync,
@@ -60,7 +61,9 @@ test('where an update’s packages can’t be had, as without a network, those o
   for (const path of ['node_modules/.bin/node', 'node_modules/.package-lock.json']) write(path)
   for (const path of ['package.json', 'package-lock.json', '.npmrc']) write(path)
   utimesSync(join(folder, 'node_modules/.package-lock.json'), 0, 0)
-  copyFileSync('scripts/setup', join(folder, 'scripts/setup'))
+  copyFileSync('scripts/setup', join(folder, 'scripts/setup-talkative'))
+  // What it says would be among the results of the tests.
+  write('scripts/setup', '#!/bin/sh\nexec "$0-talkative" >/dev/null 2>&1\n')
   const env = { ...process.env, PATH: `${folder}/bin:${process.env.PATH}` }
   // An earlier installation was killed as it put the new ones in their place.
   mkdirSync(join(folder, '.cache/packages'), { recursive: true })
@@ -128,6 +131,11 @@ test('where an update’s packages can’t be had, as without a network, those o
   assert.deepEqual(['new', 'another'].map(needs), [undefined, 'missing'], 'an older one may do, and none can’t')
   const owners = ['', '.cache', '.cache/packages.lock', 'node_modules'].map((path) => statSync(join(folder, path)).uid)
   assert.equal(new Set(owners).size, 1, 'the next update’s packages are the person’s to fetch')
+
+  rmSync(join(folder, 'node_modules'), { recursive: true })
+  write('bin/npm', '#!/bin/sh\necho no network >&2\nexit 1')
+  const first = spawnSync(join(folder, 'scripts/setup-talkative'), { env, encoding: 'utf8' })
+  assert.match(first.stderr, /^no network\n.*Try again once/, 'a first start says why it ends')
 })
 
 test('where there is no display, nobody but the person sees the virtual one, also if they start the app with sudo', () => {
