@@ -86,7 +86,7 @@ export function createEngine({ folder, program = findProgram(), switches, port, 
         throw new Error(reason)
       }
       mkdirSync(folder, { recursive: true, mode: 0o700 })
-      if (process.getuid?.() === 0) log('the engine runs as root, and so without its sandbox')
+      if (process.getuid?.() === 0) log('as root, pages have no sandbox: better start the app as an ordinary user')
       firstProfile = profile
       launch(profile).catch((error) => {
         // Whoever asks next may have more luck, such as room on the disk.
