@@ -127,6 +127,7 @@ test('no sign-in at another place goes to whoever is in between', async (t) => {
   const at = (one: Pick<typeof server, 'address'>) => `127.0.0.1:${(one.address() as AddressInfo).port}`
   const { env } = process
   const before = { ...env }
+  t.mock.method(process, 'emitWarning', () => {})
   Object.assign(env, { NODE_TLS_REJECT_UNAUTHORIZED: '0', https_proxy: `http://${at(proxy)}`, no_proxy: '' })
   t.after(() => {
     process.env = before

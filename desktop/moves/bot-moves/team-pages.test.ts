@@ -15,6 +15,7 @@ async function pages(t: TestContext) {
   const there = await openCloudAndTeam(home)
   const { world, mine, acme, atHome, connected, codes, say, start, clock } = there
   t.after(async () => {
+    await clock.pass(0) // A server that is asked as it ends would tell of it at length.
     await world.close()
     rmSync(home, { recursive: true, force: true })
   })

@@ -35,7 +35,7 @@ test('a note is shown as the text it is, clicked and closed; without a server th
           out: { id: 'u' },
           handler: (note) => {
             if (note.title === 'bad') throw new Error('no room')
-            if (note.title === 'last') return server.stop().then(() => 0)
+            if (note.title === 'last') return server.stop().then(() => new Promise<never>(() => {}))
             return shown.push(note)
           },
         },

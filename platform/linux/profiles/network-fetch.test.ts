@@ -74,6 +74,7 @@ test('the app reaches what its pages reach: by the proxy, at whoever the system 
   proxied.length = 0
   await assert.rejects(fetch('https://service.example/other'))
   assert.deepEqual(proxied, [], 'whoever has the port of the person’s proxy gets no password')
+  t.mock.method(process, 'emitWarning', () => {})
   process.env.NODE_TLS_REJECT_UNAUTHORIZED = '0'
   await assert.rejects(fetch(`https://localhost:${port(server)}`), /fetch failed/, 'somebody else answers')
 })
