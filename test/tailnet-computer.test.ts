@@ -9,7 +9,8 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { askThere } from '../desktop/phone/remote-client/ask-there.ts'
 
-test('another computer’s token stays in the tailnet, wherever that one’s name leads', async (t) => {
+const skip = !process.env.KIV_TEST_IN_OWN_NETWORK && 'needs a network of its own'
+test('another computer’s token stays in the tailnet, wherever that one’s name leads', { skip }, async (t) => {
   const tools = mkdtempSync(join(tmpdir(), 'names-'))
   t.after(() => rmSync(tools, { recursive: true }))
   process.env.PATH = `${tools}:${process.env.PATH}`
