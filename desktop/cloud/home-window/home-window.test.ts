@@ -254,10 +254,13 @@ test('the last click wins over looks, slow answers and screens', async () => {
   assert.deepEqual([went.at(-1), remembered()], [`${lab}/pair`, { cloud: 'lab' }])
 
   now.loads = false
-  void window.show('cloud')
-  await clock.pass(10)
+  const overtaken = window.show('cloud')
+  await clock.pass(1_000)
+  assert.equal(went.at(-1), `${cloud}/pair`)
   now.loads = true
-  await window.show({ cloud: 'lab' })
+  void window.show({ cloud: 'lab' })
+  // Its page still loads, but nobody waits for it any more.
+  await overtaken
   await clock.pass(60_000)
   assert.deepEqual([window.shown()?.origin, went.at(-1)], [lab, `${lab}/pair`])
 })

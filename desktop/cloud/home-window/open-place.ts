@@ -97,7 +97,9 @@ export function createOpening(needs: OpeningNeeds) {
 
     const address = cloudHomeConnectUrl({ origin, grant }, clock.now(), { open, route })
     const loaded = load(address, place, signal).then(() => true)
-    if (await Promise.race([loaded, wait(clock, OPEN_MS)])) {
+    // Whoever chose this place hears at once that another one took its turn.
+    const overtaken = new Promise<void>((done) => signal.addEventListener('abort', () => done()))
+    if (await Promise.race([loaded, overtaken, wait(clock, OPEN_MS)])) {
       if (kind === 'cloud') gate.woke()
       opened(place, session?.expiresAt)
       return 'loaded'
