@@ -106,6 +106,17 @@ test('a click on this computer in the middle of a change of account counts as we
   assert.deepEqual([profile, laptop.desktop().seen.boxes], ['default', []])
 })
 
+test('a click on a Cloud that two accounts reach counts, also from a list that was read before they changed', async (t) => {
+  const { acme, sheet, signInBeside, shown } = await evening(t)
+  await signInBeside('ben@example.com')
+  const click = await sheet()
+  click('My Cloud')
+  await pass(500)
+  click('Acme')
+  await pass(MINUTE)
+  assert.equal(shown(), acme.origin)
+})
+
 test('whoever signs out and quits at once is signed out, also while nobody answers, and right after a start', async (t) => {
   const { laptop, trouble, signIn } = await evening(t, { keeps: true })
   const silence = (...wishes: { fate: 'never' }[]) => {

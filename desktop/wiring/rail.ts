@@ -45,7 +45,7 @@ export function wireRail({
   log,
 }: Everywhere & {
   /** The other accounts that are signed in here. */
-  accounts: () => { waiting(): readonly WaitingAccount[] } & Pick<Accounts, 'switchTo' | 'listed'>
+  accounts: () => { waiting(): readonly WaitingAccount[] } & Pick<Accounts, 'switchTo' | 'listed' | 'handedOver'>
   ownHome: Pick<OwnHome, 'origin' | 'owns' | 'offers' | 'refresh' | 'start'>
   /** Where a server's address is typed. */
   openServerSettings: () => unknown
@@ -165,6 +165,7 @@ export function wireRail({
       return next !== undefined
     },
     switchAccount: (id) => accounts().switchTo(id),
+    accountHandedOver: () => accounts().handedOver(),
     makeHome: ownHome.start,
     removeCloud: () => account.client()?.hideCloud,
     pages: () => [window()?.page, rail.page()],

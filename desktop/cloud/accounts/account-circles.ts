@@ -38,16 +38,18 @@ export function withAccounts(
 ): readonly Circle[] {
   if (accounts.length === 0) return circles
   // A Cloud that several accounts reach shows once, under the one in use if it is among them.
-  const shown = new Set(saved.environments.filter(isRemote).map(({ origin }) => origin))
+  const shown = new Map(saved.environments.filter(isRemote).map(({ origin, id }) => [origin, id]))
+  const aliases = new Map<string, readonly string[]>()
 
   const waiting = accounts.map(({ id, email, signIn, places, rows }) => {
     const marks = { account: id, group: id, email, ...(signIn && { signIn }) }
     const own = rows.filter((row) => {
       const origin = places.find((place) => place.id === row.id)?.origin
       if (origin === undefined) return true
-      const isNew = !shown.has(origin)
-      shown.add(origin)
-      return isNew
+      const there = shown.get(origin)
+      if (there === undefined) shown.set(origin, row.id)
+      else if (there !== row.id) aliases.set(there, [...(aliases.get(there) ?? []), row.id])
+      return there === undefined
     })
     // So that it can still be reached.
     const itself = { id: ACCOUNT + id, name: email, color: null, kind: 'account' as const, opens: true }
@@ -62,7 +64,9 @@ export function withAccounts(
 
   return [
     ...circles.filter(isHere),
-    ...groups.flatMap((group) => group.circles),
+    ...groups
+      .flatMap((group) => group.circles)
+      .map((circle) => withoutMissing({ ...circle, aliases: aliases.get(circle.id) })),
     ...circles.filter(({ forget }) => forget).map((circle): Circle => ({ ...circle, group: 'hand' })),
   ]
 }

@@ -31,7 +31,10 @@ test('a further account is added beside the one in use, and each is one click fr
     const there = [accounts.listed(), ...accounts.others()].flatMap((row) => row?.email ?? [])
     assert.deepEqual([there.sort(), accounts.count()], [[email('one'), email('two')], 2])
   }
-  assert.deepEqual(await accounts.switchTo(id('one')), { outcome: 'switched' })
+  const change = accounts.switchTo(id('one'))
+  // Whoever asks at the same moment waits for it, too.
+  assert.deepEqual([await accounts.handedOver(), who()], [true, ['one', 'two']])
+  assert.deepEqual(await change, { outcome: 'switched' })
   assert.deepEqual(asked(), ['GET session one'])
   assert.deepEqual(seen(), [
     ...['note two', 'saved: one two', 'active: one', 'saved: two', 'stop two', 'take away two', 'bring back one'],

@@ -74,6 +74,8 @@ export function createAccounts(needs: Needs) {
   let isLeaving = false
   /** While accounts change places, the client says nothing for seconds: whose places are listed, and whose come next. */
   let changing: { listed: AccountRow | undefined; readonly next: AccountRow | undefined } | undefined
+  /** How many accounts were asked for, and aren't in use yet. */
+  let asked = 0
 
   const inUse = () => accountInUse(client().state())?.id
   const listed = () => (changing ? changing.listed : accountInUse(client().state()))
@@ -233,14 +235,17 @@ export function createAccounts(needs: Needs) {
     },
     /** Settles once no account makes way for another. Answers whether one did. */
     async handedOver(): Promise<boolean> {
-      const isUnderWay = changing !== undefined
+      const isUnderWay = changing !== undefined || asked > 0
       if (isUnderWay) await idle()
       return isUnderWay
     },
     /** Puts a waiting account in use, with its own saved sign-in. */
     switchTo(id: string): Promise<SwitchAnswer> {
       const overtaken = watchClicks()
-      return inTurn(() => switchNow(id, overtaken))
+      asked += 1
+      return inTurn(() => switchNow(id, overtaken)).finally(() => {
+        asked -= 1
+      })
     },
     /** Takes an account off this computer, also when the service can't be told. */
     signOut(id: string): Promise<SwitchAnswer> {

@@ -65,8 +65,14 @@ export interface Circle extends RailPlace {
   readonly cloudId?: string
   /** The account that must be in use to open it. */
   readonly account?: string
+  /** The ids by which other accounts that reach the same Cloud know it. */
+  readonly aliases?: readonly string[]
 }
 
-export function asPageSees({ cloudId: _cloud, account: _account, ...place }: Circle): RailPlace {
+export function asPageSees({ cloudId: _cloud, account: _account, aliases: _aliases, ...place }: Circle): RailPlace {
   return place
 }
+
+/** Whether a circle is the one of this id, also where its page read that while another account was in use. */
+export const isCircle = ({ id, aliases }: Circle, asked: string): boolean =>
+  id === asked || aliases?.includes(asked) === true

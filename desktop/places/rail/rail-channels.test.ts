@@ -147,6 +147,7 @@ test('a place of another account opens once that account is in use, unless a new
   let outcome: { outcome: string; email?: string } = { outcome: 'sign-in', email: 'bo@example.com' }
   const { rail, did, facts } = await open({ switchAccount: () => switched.promise.then(() => outcome) })
   const old = rail('workspaces:open', 'theirs')
+  await settle()
   await rail('workspaces:open', 'home')
   switched.resolve()
   assert.deepEqual(await old, outcome)
@@ -160,6 +161,34 @@ test('a place of another account opens once that account is in use, unless a new
   facts.circles = [circle('bo', { account: 'bo' })]
   await rail('workspaces:open', 'bo')
   assert.deepEqual(did, ['place home', 'place theirs', 'place local', 'home'])
+})
+
+test('a click while one account makes way for another opens its place for whoever has it then', async () => {
+  const handedOver = Promise.withResolvers<void>()
+  const asked: string[] = []
+  const { rail, did, facts } = await open({
+    accountHandedOver: () => handedOver.promise,
+    async switchAccount(id) {
+      asked.push(id)
+      facts.circles = [here, circle('studio')]
+      return { outcome: 'switched' }
+    },
+  })
+  facts.circles = [here, circle('studio'), circle('acme')]
+  const overtaken = rail('workspaces:open', 'acme')
+  await rail('workspaces:open', 'local')
+  const last = rail('workspaces:open', 'studio')
+  await settle()
+  assert.deepEqual([did.splice(0), asked], [['place local'], []])
+  facts.circles = [here, circle('studio', { account: 'bo' }), circle('team', { aliases: ['acme'] })]
+  handedOver.resolve()
+  await Promise.all([overtaken, last])
+  assert.deepEqual([did.splice(0), asked], [['place studio'], ['bo']])
+
+  // The page hasn't heard yet that the account in use knows the same Cloud by another id.
+  facts.circles = [here, circle('team', { aliases: ['acme'] })]
+  await rail('workspaces:open', 'acme')
+  assert.deepEqual(did, ['place team'])
 })
 
 test('places are renamed and removed only as their circles allow', async () => {

@@ -8,7 +8,7 @@ import { isLocalSender } from '../../pages/senders/local-origin.ts'
 import type { LocalProfiles } from '../../this-computer/workspaces/local-profiles.ts'
 import { profilePlace } from '../../this-computer/workspaces/switcher-workspaces.ts'
 import type { PlaceSwitch, Stale } from '../switching/place-switch.ts'
-import { asPageSees, type Circle, PENDING } from './circle.ts'
+import { asPageSees, type Circle, isCircle, PENDING } from './circle.ts'
 import { type RailAskers, taking, text } from './rail-askers.ts'
 
 /** What the rail's ＋ offers now. */
@@ -50,6 +50,8 @@ interface Needs {
   readonly removeCloud: () => ((cloudId: string) => Promise<{ readonly outcome: string }>) | undefined
   /** Puts another account in use; missing where there is only one. */
   readonly switchAccount?: (id: string) => Promise<{ readonly outcome: string; readonly email?: string }>
+  /** Settles once no account makes way for another. */
+  readonly accountHandedOver?: () => Promise<unknown>
   /** Makes a server the home of this computer's bots. */
   readonly makeHome?: (id: string) => unknown
   /** The pages that read the places. */
@@ -73,7 +75,7 @@ export function installRailChannels(needs: Needs) {
   const choices = () => ({ ...needs.choices(), local: workspaces.creatable() })
 
   function find(id: string, fits: (circle: Circle) => unknown, refusal = 'native.places.noLongerHere'): Circle {
-    const found = circles().find((circle) => circle.id === id && fits(circle))
+    const found = circles().find((circle) => isCircle(circle, id) && fits(circle))
     if (!found) throw new Error(t(refusal))
     return found
   }
@@ -92,8 +94,15 @@ export function installRailChannels(needs: Needs) {
     return { places, add: choices(), ...(switching && { switching }) }
   }
 
-  const click = (circle: Circle) =>
-    clicks.ask(circle.id, (stale) => (circle.account ? switchTo(circle, circle.account, stale) : go(circle, stale)))
+  const click = (clicked: Circle) =>
+    clicks.ask(clicked.id, async (stale) => {
+      const isOfAccount = clicked.kind !== 'computer' && !clicked.forget
+      if (isOfAccount) await needs.accountHandedOver?.()
+      if (stale()) return undefined
+      // Only now is it known whether another account has to be in use for it.
+      const circle = circles().find((one) => isCircle(one, clicked.id) && one.opens) ?? clicked
+      return circle.account ? switchTo(circle, circle.account, stale) : go(circle, stale)
+    })
 
   function go({ id, profile, cloudId = '' }: Circle, stale: Stale) {
     if (id.startsWith(PENDING)) return open.cloud(cloudId, stale)
@@ -105,7 +114,7 @@ export function installRailChannels(needs: Needs) {
     const { outcome, email } = await switchAccount(account)
     if (outcome !== 'switched') return { outcome, ...(email && { email }) }
     // The place is now one of the account in use. A row that stood for the account itself is gone.
-    const own = circles().find((circle) => circle.id === id && circle.opens && !circle.account)
+    const own = circles().find((circle) => isCircle(circle, id) && circle.opens && !circle.account)
     if (!stale()) await (own ? go(own, stale) : open.home(id, stale))
     return { outcome }
   }
