@@ -16,7 +16,10 @@ async function open() {
   offerWayOut(window, {
     places: {
       current: () => ({
-        environments: [{ id: 'office', kind: 'remote', name: 'Office', origin: 'https://office.example' }],
+        environments: [
+          { id: 'office', kind: 'remote', name: 'Office', origin: 'https://office.example' },
+          { id: 'lab', kind: 'remote', name: 'Lab', origin: 'https://lab.example' },
+        ],
         activeId: now.activeId,
       }),
     },
@@ -86,6 +89,13 @@ test('a server’s page with nothing to press, or never at rest, can be left, an
   await clock.pass(30_000)
   assert.equal(boxes(), 0, 'a screen says what is going on')
 
+  for (let second = 0; second < 40; second += 1) {
+    now.activeId = second % 2 ? 'office' : 'lab'
+    await page.load(`https://${now.activeId}.example/`)
+    await clock.pass(1_000)
+    assert.equal(boxes(), 0, 'the person only goes from place to place')
+  }
+  now.activeId = 'office'
   for (let second = 0; second < 30; second += 1) {
     await page.load('https://office.example/')
     await clock.pass(1_000)

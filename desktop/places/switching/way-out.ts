@@ -20,6 +20,12 @@ const [MOST_ENDS, LATELY_MS] = [2, 120_000]
 /** How long a person who chose to wait is left alone. */
 const ASK_AGAIN_MS = 60_000
 
+/** When something happened, and in which place. */
+interface Moment {
+  readonly id: string | undefined
+  readonly at: number
+}
+
 /**
  * Asks whether to wait for a saved place or to leave it, for as long as its page hangs, never comes to rest, ends again and
  * again, or has nothing that the person could press: they would have to know the keys of the app's menu.
@@ -45,15 +51,15 @@ export function offerWayOut(
   const place = () => activeRemote(places.current())
   let hangs = false
   let inVain = 0
-  let documents: number[] = []
-  let ends: { readonly id: string | undefined; readonly at: number }[] = []
+  let documents: Moment[] = []
+  let ends: Moment[] = []
   let question: AbortController | undefined
   let before: string | undefined
   let isCalm = true
   let callOff = () => {}
 
   page.on('gone', ({ reason }) => {
-    if (reason !== 'clean-exit') ends.push({ id: place()?.id, at: clock.now() })
+    if (reason !== 'clean-exit') ends.push(thisMoment())
   })
   for (const end of ['back-again', 'navigated', 'gone', 'destroyed'] as const)
     page.on(end, () => {
@@ -65,7 +71,7 @@ export function offerWayOut(
     renew()
   })
   page.on('navigated', () => {
-    documents.push(clock.now())
+    documents.push(thisMoment())
   })
   page.on('started', lookSoon)
   window.on('focus', () => {
@@ -94,7 +100,7 @@ export function offerWayOut(
       isCalm = true
       return renew()
     }
-    documents = documents.filter((at) => clock.now() - at < SOON_MS)
+    documents = documents.filter(isLately(SOON_MS))
     const rests = documents.length <= MOST_DOCUMENTS
     inVain = rests && (await offersAnything(page, origin)) ? 0 : inVain + 1
     isCalm = inVain === 0
@@ -102,8 +108,16 @@ export function offerWayOut(
     lookIn(isCalm ? SELDOM_MS : question ? ASKED_MS : SOON_MS)
   }
 
+  function thisMoment(): Moment {
+    return { id: place()?.id, at: clock.now() }
+  }
+  /** What happened in another place says nothing of this one: the person may just go from place to place. */
+  function isLately(ms: number) {
+    return ({ id, at }: Moment) => id === place()?.id && clock.now() - at < ms
+  }
+
   function endsAgainAndAgain() {
-    ends = ends.filter(({ id, at }) => id === place()?.id && clock.now() - at < LATELY_MS)
+    ends = ends.filter(isLately(LATELY_MS))
     return ends.length > MOST_ENDS
   }
 
