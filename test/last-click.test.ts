@@ -4,6 +4,7 @@ import { readdirSync } from 'node:fs'
 import { test } from 'node:test'
 import { MINUTE, openLife } from './journeys/life.ts'
 import { pass } from './journeys/made-up-time.ts'
+import { settle } from './support/made-up-clock.ts'
 
 /** Ana's bots have moved to My Cloud, or she keeps them here. She also has a server, Garage, and is in a team, Acme. */
 async function evening(t: { after(run: () => unknown): void }, { keeps = false } = {}) {
@@ -115,6 +116,22 @@ test('a click on a Cloud that two accounts reach counts, also from a list that w
   click('Acme')
   await pass(MINUTE)
   assert.equal(shown(), acme.origin)
+})
+
+test('a server that is clicked just before another account takes over keeps the window, also while its page is on its way', async (t) => {
+  const { garage, sheet, signInBeside, trouble, shown } = await evening(t)
+  await signInBeside('ben@example.com')
+  const click = await sheet()
+  for (let turns = 1; turns <= 3; turns += 1) {
+    click('My Cloud')
+    await pass(MINUTE)
+    trouble('garage', { nth: 2, times: 1, after: 3_000 })
+    click("Ben's Cloud")
+    for (let turn = 0; turn < turns; turn += 1) await settle()
+    click('Garage')
+    await pass(MINUTE)
+    assert.equal(shown(), garage.origin)
+  }
 })
 
 test('whoever signs out and quits at once is signed out, also while nobody answers, and right after a start', async (t) => {

@@ -4,8 +4,10 @@ import type { Accounts } from '../cloud/accounts/accounts.ts'
 import type { PlaceStash } from '../cloud/accounts/place-stash.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
 import { cloudTarget } from '../cloud/cloud-account/cloud-target.ts'
+import { realClock, wait } from '../ground/clock.ts'
 import { LOCAL_ID, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf, succeeds } from '../ground/steps.ts'
+import { pageSettled } from '../places/switching/place-switch.ts'
 import { showsThisComputer, tellThisComputer } from '../places/switching/shown-page.ts'
 import type { Everywhere } from './everywhere.ts'
 import type { wireLending } from './lending.ts'
@@ -13,6 +15,8 @@ import type { wireMoves } from './moves/moves.ts'
 import type { wireRail } from './rail.ts'
 
 const CHANGE_WAIT_MS = 2_500
+/** The page of a place that was clicked meanwhile has so long to come. */
+const CLICKED_MS = 5_000
 
 /** Several accounts on this computer: one in use, the others a click away. */
 export function wireAccounts({
@@ -53,8 +57,10 @@ export function wireAccounts({
   async function leaveWindow(left: readonly RemoteEntry[], overtaken: () => boolean) {
     const page = mainWindow.current()?.page
     if (!page) return
-    const origin = URL.parse(page.url())?.origin
-    const stays = () => overtaken() && left.every((place) => place.origin !== origin)
+    const isTheirs = () => left.some(({ origin }) => origin === URL.parse(page.url())?.origin)
+    const stays = () => overtaken() && !isTheirs()
+    // Whatever was clicked since takes the window from them by itself.
+    if (overtaken()) await Promise.race([pageSettled(mainWindow.current()), wait(realClock, CLICKED_MS)])
     // One that loads may be on its way to any of them.
     const isHere = () => showsThisComputer(mainWindow.current()) && !page.loading()
     if (stays() || isHere()) return
