@@ -134,6 +134,19 @@ test('a server that is clicked just before another account takes over keeps the 
   }
 })
 
+test('an account that comes into use without a click on a place takes one sign-in code for its Cloud', async (t) => {
+  const { laptop, hosted, bens, signInBeside, shown } = await evening(t)
+  hosted.wish({ record: true })
+  const codes = () => hosted.asked().filter(({ url }) => url.endsWith('/pairing')).length
+  await signInBeside('ben@example.com')
+  await pass(MINUTE)
+  assert.deepEqual([shown(), codes()], [bens.origin, 1])
+  const { active } = Object(await laptop.askOnSheet('accounts:list'))
+  await laptop.askOnSheet('accounts:sign-out', active.id)
+  await pass(MINUTE)
+  assert.equal(codes(), 2)
+})
+
 test('whoever signs out and quits at once is signed out, also while nobody answers, and right after a start', async (t) => {
   const { laptop, trouble, signIn } = await evening(t, { keeps: true })
   const silence = (...wishes: { fate: 'never' }[]) => {

@@ -129,7 +129,7 @@ export function openFilesSync({
     if (activeRemote(places.current())?.origin === cloud) return answer
     if (!isWithin(SIGN_IN_AGAIN_MS, signedInAt, heardAt)) {
       signedInAt = heardAt
-      signingIn = account.reconnectCloud(cloud).finally(() => {
+      signingIn = switching.reconnectCloud(cloud).finally(() => {
         signingIn = undefined
       })
     }

@@ -159,7 +159,7 @@ export async function openLending({
     ...target,
     gate: account.gate,
     powerOf: (origin) => account.client()?.powerOf(origin),
-    reconnect: account.reconnectCloud,
+    reconnect: switching.reconnectCloud,
     othersAllowed,
     execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow, ownPorts, screen, t }),
     lookAtFolder,

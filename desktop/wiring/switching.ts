@@ -7,6 +7,7 @@ import { jsonFile } from '../ground/json-file.ts'
 import type { RemoteEntry } from '../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
 import { reasonOf } from '../ground/steps.ts'
+import { createTurns } from '../ground/turns.ts'
 import type { OwnHome } from '../moves/own-home/own-home.ts'
 import { serverAt } from '../places/environments/edits.ts'
 import type { WaysToPlaces } from '../places/rail/rail-channels.ts'
@@ -200,6 +201,17 @@ export function wireSwitching(needs: Needs) {
       workspaces.own.cancel()
       return home.openCloud(open)
     })
+  const signIns = createTurns()
+  /**
+   * Signs the window in at a Cloud for work that goes on behind it. Each sign-in takes a code, and there are few: the window
+   * may be on its way there, which signs it in as well, and whoever asks next finds what the one before has done.
+   */
+  const reconnectCloud = (origin: string): Promise<boolean> =>
+    signIns.inTurn(async () => {
+      await clicks.idle()
+      await home.arrived()
+      return (await sessionAt(origin)) !== undefined || account.reconnectCloud(origin)
+    })
   const there = wireNewBotThere({ ...needs, goTo, turn: clicks.turn })
   const start = wireStart({
     ...needs,
@@ -269,6 +281,7 @@ export function wireSwitching(needs: Needs) {
     },
     /** The same for whoever tells the person by themselves why it doesn't open. */
     connectCloud,
+    reconnectCloud,
     /** To the page of the person's home, unless the window has nothing else to show. */
     async openHome() {
       if (home.cloudOrigin()) return connectCloud()

@@ -363,6 +363,10 @@ export function createHomeWindow(needs: Needs) {
     /** What this computer's screen says. */
     view: screen.view,
     current: home.now,
+    /** Settles once no place is on its way to the window. */
+    async arrived(): Promise<void> {
+      while (opening) await opening.done
+    },
     /** What the window shows of the person's Clouds. */
     shown: () => shown,
     /** Where the page of the person's home comes from: that of the place shown, else My Cloud's. */
