@@ -54,7 +54,7 @@ if (!existsSync(saved)) jsonFile(saved).write({ version: 2, environments: [garag
 const throughHere = `socks5h://127.0.0.1:${await myCloud.openSocks()}`
 const ends: (() => unknown)[] = []
 const end = (run: () => unknown) => void ends.push(run)
-const desktop = await ownDesktop(end)
+const desktop = await ownDesktop(world.home, end)
 const phone = plugInPhone(join(world.home, 'world/phone'))
 world.tailscale.change({ state: 'Running' })
 const tailscale = await tailscaleSwitch(world.tailscale, end)
@@ -63,7 +63,7 @@ const isTalk = process.argv.includes('--talk')
 const talk = isTalk ? await talkLink(join(world.home, 'world/talk'), end) : undefined
 const desktops = [...(await virtualDesktops(end)), `${hosted.origin}/desktop?token=${randomUUID()}`]
 
-/** For a browser, or for "Add a server" in the app. */
+/** For a browser, or for "Add a place" in the app. */
 function showLinks() {
   const links = [myCloud, office, ...others].map(({ name, origin, admit }) => [name, `${origin}/pair#code=${admit()}`])
   const services = [
@@ -118,6 +118,6 @@ app.on('exit', () => process.off('SIGINT', patient))
 // An app that starts itself again, as it does when the bots come home, goes on writing there.
 app.on('close', async (code) => {
   await world.close()
-  for (const end of ends) end()
+  for (const end of ends) await end()
   process.exit(code ?? 1)
 })
