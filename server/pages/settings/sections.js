@@ -8,7 +8,7 @@
  *       group(
  *         'This app',
  *         undefined,
- *         toggle('Open by itself', { read: () => fwb.openAtLogin.state(), change: (on) => fwb.openAtLogin.set(on) }),
+ *         toggle('Tell the makers', { read: () => fwb.desktopAnalytics.enabled(), change: fwb.desktopAnalytics.set }),
  *         action('Log files', 'Open', () => fwb.openLogsFolder()),
  *       ),
  *     ]
