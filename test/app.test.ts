@@ -309,6 +309,20 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     again.run(`document.querySelector('.trouble').innerText && document.querySelector('.row.user') !== null`),
   )
   await again.run('mend()')
+  const field = `document.querySelector('.composer textarea')`
+  const opens = async (to: string, start: string) => {
+    await again.run(`document.querySelector('[data-to${to}]').click()`)
+    await until(`"${start}" in ${to}`, () => again.run(`${field}.value === '${start}'`))
+  }
+  const drafted = (text: string) =>
+    again.run(`(${field}.value = '${text}', ${field}.dispatchEvent(new Event('input')))`)
+  await drafted('To the bot')
+  await opens('$="/new"', '')
+  await drafted('A task')
+  await opens('^="/chats/"', 'To the bot')
+  await opens('$="/new"', 'A task')
+  await drafted('')
+  await opens('^="/chats/"', 'To the bot')
   // The page's storage is nearly full, as after a long text was pasted.
   const drafts = await again.run(`(() => {
     const input = document.querySelector('.composer textarea')

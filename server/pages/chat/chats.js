@@ -6,6 +6,7 @@ import { createNotes } from './notes.js'
 import { team as rowsOf } from './team.js'
 import { whatIsTold } from './told.js'
 import { toldApart } from './told-apart.js'
+import { nextTask } from './unsent.js'
 import { lastWritten } from './written-to.js'
 
 /** Each with its last row. */
@@ -232,7 +233,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
         main.replaceChildren(nobody())
         return main.querySelector('button')?.focus()
       }
-      if (thread === 'new') return go(`/chats/${bot.id}/${newThread()}`, { instead: true })
+      if (thread === 'new') return go(`/chats/${bot.id}/${nextTask(bot)}`, { instead: true })
       const shown = asked ? (thread ?? bot.threadId) : last.thread
       // In a narrow window, it was hidden behind the list.
       if (open?.thread === shown) return asked && open.conversation.focus()
@@ -295,4 +296,3 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
 }
 
 const isAway = ({ movedTo }) => movedTo?.state === 'moved'
-const newThread = () => `task-${crypto.getRandomValues(new Uint32Array(2)).join('')}`

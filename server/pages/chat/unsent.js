@@ -46,6 +46,15 @@ export function keepPictures(thread, names) {
   else remove(PICTURES + thread)
 }
 
+/** The conversation for a bot's next task: one that has only a draft, and so is in no list, or a new one. */
+export function nextTask({ id, tasks }) {
+  const itsDraft = new RegExp(`^(?:${DRAFT}|${PICTURES})(task-${id}-\\d+)$`)
+  const begun = [...Object.keys(localStorage), ...inMemory.keys()]
+    .flatMap((key) => itsDraft.exec(key)?.[1] ?? [])
+    .find((thread) => !tasks.some(({ threadId }) => threadId === thread))
+  return begun ?? `task-${id}-${crypto.getRandomValues(new Uint32Array(2)).join('')}`
+}
+
 /** Keeps a message for the next `deliver`, with the draft's pictures. */
 export function write({ bot, thread, at, text }) {
   const names = draftPictures(thread)
