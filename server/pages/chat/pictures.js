@@ -33,7 +33,8 @@ export function createPictures({ thread, at, trouble, goOn }) {
         return h(
           'button',
           { type: 'button', class: 'quiet', 'aria-label': 'Leave this picture out', onclick: leaveOut },
-          picture({ src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: '' }),
+          // The draft may have moved with its bot, without them.
+          picture({ src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'This picture isn’t here' }),
         )
       }),
     )
