@@ -271,6 +271,21 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     globalThis.fetch = fetch
   }`)
   await answer()
+  // As where the network was cut without a word: no answer ever comes, and the page's patience passes quickly here.
+  await page.run(`{
+    const { fetch, setTimeout } = globalThis
+    const silent = (_, { signal }) => new Promise((_, fail) => signal?.addEventListener('abort', fail))
+    Object.assign(globalThis, { fetch: silent, setTimeout: (run, ms) => setTimeout(run, ms / 100) })
+    const input = document.querySelector('.composer textarea')
+    input.value = 'Still there?'
+    input.form.requestSubmit()
+    globalThis.fetch = fetch
+    globalThis.setTimeout = setTimeout
+    input.focus()
+  }`)
+  await until('the answer to what was sent again', async () =>
+    /Zelk:\s+Still there\?/.test(String(await page.run('document.body.innerText'))),
+  )
   assert.deepEqual(openMemory(home), [], 'nobody else sees what the windows show')
   // What no server takes, to a bot with a made-up id, keeps back nothing that is written next.
   const lost = ['One', 'Two'].map((id, at) => ({ id, bot: '..', thread: 'lost', place: '', text: id, at }))

@@ -1,5 +1,5 @@
 import { h } from '../shared/elements.js'
-import { ask, oneAtATime } from '../shared/server.js'
+import { AT_ONCE_MS, ask, oneAtATime } from '../shared/server.js'
 import { computerCard } from './computer-card.js'
 import { halfWritten, message, waits } from './messages.js'
 import { unsent } from './unsent.js'
@@ -33,7 +33,7 @@ export function createTalk({ bot, thread, at, welcome, goOn, answered, stands = 
   async function read(query) {
     try {
       const route = `GET ${at}/api/threads/${encodeURIComponent(thread)}/messages?count=${PAGE}${query}`
-      const answer = await ask(route, undefined, left.signal)
+      const answer = await ask(route, undefined, left.signal, AT_ONCE_MS)
       // Another place may send any number, and the page would draw them for minutes.
       return { ...answer, messages: answer.messages.slice(-PAGE) }
     } catch (error) {

@@ -1,4 +1,4 @@
-import { ask, oneAtATime } from '../shared/server.js'
+import { AT_ONCE_MS, ask, oneAtATime } from '../shared/server.js'
 
 /**
  * What a person wrote stays in the browser's storage until the server has it, so that neither a reload nor a server that
@@ -91,7 +91,7 @@ async function deliverTo(at) {
     if (refusals.has(thread)) continue
     try {
       const said = { text, attachments, threadId: thread, sendId: id }
-      await ask(`POST ${at}/api/bots/${encodeURIComponent(bot)}/messages`, said)
+      await ask(`POST ${at}/api/bots/${encodeURIComponent(bot)}/messages`, said, undefined, AT_ONCE_MS)
       remove(UNSENT + id)
     } catch (error) {
       // Another place lets this computer in again.

@@ -9,20 +9,27 @@ class Refusal extends Error {
 /** Under way, or done for a page that is about to load again. */
 let repair
 
+/** For what any server answers at once. A network that was cut tells nobody, and the next request would wait for this one. */
+export const AT_ONCE_MS = 30_000
+
 /**
  * Asks this page's server, such as `ask('POST /api/bots', { name })`, or sends a file, until the signal. Fails with a
- * sentence for the person.
+ * sentence for the person, also where no answer begins within `patienceMs`.
  */
-export async function ask(route, body, signal) {
+export async function ask(route, body, signal, patienceMs) {
   const [method, path] = route.split(' ')
   // Some place may have made up an id that leads elsewhere, and what is asked there is the owner's wish.
   if (new URL(path, location.origin).pathname !== path.split('?')[0]) throw new Refusal('there is no such thing', 404)
   const isFile = body instanceof Blob
   const type = isFile ? body.type : 'application/json'
   const sent = body && { headers: { 'content-type': type }, body: isFile ? body : JSON.stringify(body) }
-  const response = await fetch(path, { method, signal, ...sent }).catch(() => {
+  const silence = new AbortController()
+  const patience = patienceMs && setTimeout(() => silence.abort(), patienceMs)
+  const ends = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal
+  const response = await fetch(path, { method, signal: ends, ...sent }).catch(() => {
     throw new Error('The server can’t be reached.')
   })
+  clearTimeout(patience)
   // Another place's answer says nothing about who is signed in here.
   if (response.status === 401 && path !== '/api/auth/pair' && !path.startsWith('/api/in-place/')) signIn()
   if (response.ok && path.startsWith('/api/')) repair = undefined
