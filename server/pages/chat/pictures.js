@@ -29,6 +29,8 @@ export function createPictures({ thread, at, trouble, goOn }) {
             draftPictures(thread).filter((one) => one !== name),
           )
           draw()
+          // The keyboard was at what is gone now.
+          goOn()
         }
         return h(
           'button',
