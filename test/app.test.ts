@@ -256,6 +256,13 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     globalThis.pastesWords = document.activeElement.dispatchEvent(paste)
   })`)
   await until('the picture to be added', () => page.run(`document.querySelector('.pictures img') !== null`))
+  const afterwards = await page.run(`{
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File(['Hello'], 'a.txt', { type: 'text/plain' }))
+    document.activeElement.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true }))
+    document.querySelector('.trouble').innerText
+  }`)
+  assert.match(String(afterwards), /^Only pictures/)
   assert.ok(await page.run('pastesWords'))
   const listened = () => home.record().filter(({ url }) => url === '/api/events').length
   const before = listened()

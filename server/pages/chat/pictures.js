@@ -44,7 +44,10 @@ export function createPictures({ thread, at, trouble, goOn }) {
   async function add(files) {
     trouble('')
     for (const file of files) {
-      if (!TYPES.includes(file.type)) continue
+      if (!TYPES.includes(file.type)) {
+        trouble('Only pictures can go with a message: PNG, JPEG, GIF or WebP.')
+        continue
+      }
       try {
         const { path } = await ask(`POST ${at}/api/attachments`, file)
         // Messages know it by its name alone.
@@ -59,11 +62,10 @@ export function createPictures({ thread, at, trouble, goOn }) {
   return {
     element,
     controls: [field, button],
-    /** For what somebody pastes or drops. True once there was a picture in it. */
+    /** For what somebody pastes or drops. True once there was a file in it. */
     take({ files }) {
-      const found = [...files].some(({ type }) => TYPES.includes(type))
-      if (found) add([...files])
-      return found
+      if (files.length > 0) add([...files])
+      return files.length > 0
     },
     draw,
   }
