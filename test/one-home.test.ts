@@ -30,6 +30,13 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
   }
   const letter = `localStorage['kiv-draft:trip']`
   await first.page.run(`${letter} = 'Dear'`)
+  const picture = await first.page.run(`(async () => {
+    const body = new Blob(['a picture'], { type: 'image/png' })
+    const answer = await fetch('/api/attachments', { method: 'POST', headers: { 'content-type': body.type }, body })
+    const name = (await answer.json()).path.split('/').at(-1)
+    localStorage['kiv-draft-pictures:trip'] = JSON.stringify([name])
+    return name
+  })()`)
   killAt('POST /api/bots', first.app.pid, 2)
   await first.signIn('ana@example.com')
   await first.app.ended
@@ -72,6 +79,8 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
 
   const page = await last.pages.at(cloud.origin)
   assert.equal(await page.run(letter), 'Dear', 'a half-written letter came along')
+  const there = `fetch('/api/attachments/${picture}').then((answer) => answer.text())`
+  assert.equal(await page.run(there), 'a picture', 'and so did its picture')
   await page.run(`${letter} = 'Dear Ben'`)
 
   // The person keeps them here after all: the app opens again, once, with all that was there.

@@ -7,7 +7,7 @@ import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 
 /** What pages keep of letters begins so: of half-written ones, and of those that no server has got yet. */
-const LETTERS = ['kiv-draft', 'kiv-unsent:']
+export const LETTERS = ['kiv-draft', 'kiv-unsent:']
 /** The longest that the window waits for them. */
 const BRING_MS = 10_000
 const HERE = 'here'

@@ -4,6 +4,7 @@ import { jsonFile } from '../../ground/json-file.ts'
 import { activeRemote } from '../../ground/saved-places/environments.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { openPasses } from '../../moves/cloud-send/passes.ts'
+import { unsentAttachments } from '../../moves/cloud-send/unsent-attachments.ts'
 import { createHomeHere } from '../../moves/one-home/home-here.ts'
 import { createLastInput } from '../../moves/one-home/last-input.ts'
 import { moveFile } from '../../moves/one-home/move-file.ts'
@@ -50,6 +51,11 @@ export function openLeavingHome(given: LeavingHomeNeeds) {
       },
       passes: openPasses(jsonFile(join(defaultDir, 'desktop-passes.json'))),
     },
+    unsent: () =>
+      unsentAttachments(shell.profiles.get(), mainWindow.localOrigin()).catch((error) => {
+        log(`unsent letters go without their attachments: ${reasonOf(error)}`)
+        return []
+      }),
     /** What every move of all bots asks of this computer. */
     needs: {
       local: createHomeHere({ request, holding: clean.holding }),

@@ -24,7 +24,7 @@ interface Needs extends LeavingHomeNeeds {
 /** Makes the one move that takes all bots to the server that the person chose. */
 export function openOwnHome({ home: { chosen, target, goesOn }, changed, isSharing, ...given }: Needs) {
   const { path, places, cookieRequests, knownServers, lending, t, log } = given
-  const { file, source, needs } = openLeavingHome(given)
+  const { file, source, unsent, needs } = openLeavingHome(given)
   const table = openMoveTable(given)
   const net = { fetch: knownServers.plainFetch, cookieFetch: cookieRequests.fetch }
 
@@ -43,7 +43,7 @@ export function openOwnHome({ home: { chosen, target, goesOn }, changed, isShari
       open,
     },
     records: createSendRecords({ path: path('own-home-send.json'), log }),
-    carriers: createCarriers(),
+    carriers: createCarriers({ unsent }),
     onChange: changed,
     t,
   })

@@ -14,11 +14,12 @@ export function wireSending({
   mainWindow,
   account,
   source,
+  unsent,
   lines,
   t,
   log,
 }: Pick<Everywhere, 'path' | 'cookieRequests' | 'mainWindow' | 'account' | 't' | 'log'> &
-  Pick<ReturnType<typeof openLeavingHome>, 'source'> &
+  Pick<ReturnType<typeof openLeavingHome>, 'source' | 'unsent'> &
   Pick<Parameters<typeof createSendPages>[0], 'lines'>) {
   const page = () => mainWindow.current()?.page
   function shown() {
@@ -38,6 +39,7 @@ export function wireSending({
     }),
     records: createSendRecords({ path: path('cloud-send.json'), log }),
     carriers: createCarriers({
+      unsent,
       room: {
         disk() {
           const state = account.client()?.state()

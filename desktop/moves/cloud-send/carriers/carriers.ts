@@ -1,3 +1,4 @@
+import { sendAttachments } from '../chat-attachments.ts'
 import type { Carriers } from '../pass.ts'
 import { sendFiles } from './bot-files.ts'
 import { sendBot } from './bots.ts'
@@ -13,13 +14,22 @@ import { sendSetting } from './settings.ts'
 import { sendSkill } from './skills.ts'
 import { countWaitingChats } from './waiting-chats.ts'
 
+interface CarrierNeeds extends NonNullable<Parameters<typeof sendFiles>[1]> {
+  /** Attachments of letters that are still to be sent, which follow the bots. The source's server knows nothing of those. */
+  readonly unsent?: () => Promise<readonly string[]>
+}
+
 /** All that a send takes across. */
-export const createCarriers = (files: Parameters<typeof sendFiles>[1] = {}): Carriers => ({
+export const createCarriers = ({ unsent, ...files }: CarrierNeeds = {}): Carriers => ({
   rows: ITEM_CARRIERS,
   connections: (pass) => sendConnections(pass),
   memory: sendMemory,
   files: (pass) => sendFiles(pass, files),
   ...CHAT_CARRIERS,
+  async chats(pass) {
+    await CHAT_CARRIERS.chats(pass)
+    if (pass.final && unsent) await sendAttachments(pass, await unsent())
+  },
   conversationSettings: sendConversationSettings,
 })
 
