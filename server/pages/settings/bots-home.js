@@ -8,14 +8,17 @@ import { ask } from '../shared/server.js'
 /** No page knows whether several accounts are signed in. */
 const ALL_GO = 'They go as soon as they can. While a second account is signed in on this computer, they stay.'
 const ON_THE_WAY = ['copy', 'wait', 'finishing']
+const WITH_ACCOUNT = 'They can come home once the account that they moved with is in use.'
 const ABOUT = 'In a Cloud they go on working while this computer is off.'
 
 /** Where this computer's bots live, and the way to My Cloud and back. */
 export async function botsHome({ app, cloudSendPage: moves }) {
-  const { shown, on, place } = await moves.keepHere()
+  const { shown, on, moved, place } = await moves.keepHere()
   if (place) return onServer(place)
   // Those that another place's page lists live there.
   const theyAre = app.ownPage ? 'Your bots' : 'The bots of this computer'
+  // Nobody is signed in, or somebody else.
+  if (!shown && moved) return group(undefined, ABOUT, fact(theyAre, 'In My Cloud', WITH_ACCOUNT))
   if (!shown) return group(undefined, ABOUT, fact(theyAre, 'On this computer'))
 
   async function read() {
