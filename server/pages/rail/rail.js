@@ -145,6 +145,21 @@ async function show(kind, given = {}) {
   if (kind === 'add') fwb.cloudAdd.sheet(true)
 }
 
+/** A press this soon after the window came to the front is what brought it there. */
+const FRONT_MS = 300
+let cameAt = Number.NEGATIVE_INFINITY
+addEventListener('focus', ({ timeStamp }) => {
+  cameAt = timeStamp
+})
+// Whoever was away for the code in their mail, or for a link, comes back to what they were filling in.
+addEventListener(
+  'pointerdown',
+  ({ timeStamp }) => {
+    if (sheet) sheet.closedBy = timeStamp - cameAt < FRONT_MS ? 'closerequest' : 'any'
+  },
+  true,
+)
+
 const showIfAsked = async () => (await fwb.accounts.sheetPending()) && show('places')
 
 let painted = []
