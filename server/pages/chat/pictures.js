@@ -35,7 +35,7 @@ export function createPictures({ thread, at, trouble, goOn }) {
         return h(
           'button',
           { type: 'button', class: 'quiet', 'aria-label': 'Leave this picture out', onclick: leaveOut },
-          // The draft may have moved with its bot, without them.
+          // Where the draft moved with its bot, they may have stayed behind.
           picture({ src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'This picture isn’t here' }),
         )
       }),

@@ -91,7 +91,9 @@ async function deliverTo(at) {
     if (refusals.has(thread)) continue
     try {
       const said = { text, attachments, threadId: thread, sendId: id }
-      await ask(`POST ${at}/api/bots/${encodeURIComponent(bot)}/messages`, said, undefined, AT_ONCE_MS)
+      // A long text may be on its way for a while.
+      const patienceMs = AT_ONCE_MS + text.length / 10
+      await ask(`POST ${at}/api/bots/${encodeURIComponent(bot)}/messages`, said, undefined, patienceMs)
       remove(UNSENT + id)
     } catch (error) {
       // Another place lets this computer in again.
