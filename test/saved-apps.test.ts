@@ -75,4 +75,14 @@ test('a launcher starts the app with its own window in front, as it was left, wh
   // Its server may still be on its way.
   const firstHere = async () => (await pages.showing('Your team is at home')).run(firstApp).catch(() => undefined)
   await until('its workspace', async () => (await firstHere()) === id)
+
+  // What is written in its window while another workspace is open is kept once its own is back.
+  await launch([`marlzelk://app/${idThere}?window=1`]).ended
+  await until('the other workspace', async () => (await firstHere()) === idThere)
+  await kept.run(`{ const page = document.querySelector('textarea'); page.value = 'milk, eggs'
+    page.dispatchEvent(new Event('input')) }`)
+  await until('word of it', () => kept.run(`document.body.innerText.includes('Not saved')`))
+  await launch([`marlzelk://app/${id}?window=1`]).ended
+  const saved = `fetch('/api/local-apps/${id}').then((answer) => answer.json()).then(({ text }) => text)`
+  await until('what was written', async () => (await kept.run(saved).catch(() => undefined)) === 'milk, eggs')
 })

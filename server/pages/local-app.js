@@ -13,7 +13,10 @@ const apps = {
     const save = oneAtATime(() =>
       ask(`PATCH ${route}`, { text: page.value }).then(
         () => trouble.replaceChildren(),
-        ({ message }) => trouble.replaceChildren(`Not saved. ${message}`),
+        ({ status, message }) => {
+          trouble.replaceChildren(`Not saved. ${message}`)
+          onceBack(save, status)
+        },
       ),
     )
     const page = h('textarea', { 'aria-label': name, autofocus: true, dir: 'auto', oninput: save })
@@ -41,9 +44,15 @@ async function show() {
     const why = status === 404 ? 'This app isn’t in the workspace that is open now.' : message
     // Said once, however often it is tried.
     if (root.textContent !== why) root.replaceChildren(h('p', { class: 'lost', role: 'alert' }, why))
-    // Its launcher opens that workspace, and brings this window back, which may be in front before the server is there.
-    if (status && !document.hasFocus()) addEventListener('focus', show, { once: true })
-    else setTimeout(show, AGAIN_MS)
+    onceBack(show, status)
   }
+}
+
+let next
+/** Its launcher opens that workspace, and brings this window back, which may be in front before the server is there. */
+function onceBack(run, status) {
+  clearTimeout(next)
+  if (status && !document.hasFocus()) addEventListener('focus', run, { once: true })
+  else next = setTimeout(run, AGAIN_MS)
 }
 void show()
