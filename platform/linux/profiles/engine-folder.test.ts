@@ -41,7 +41,7 @@ test('on a disk without locks the engine can lock what pages store all the same,
   }
 })
 
-test('with a partition that nobody needs, what its sites had answered goes', async (t) => {
+test('what nobody needs any more goes: of a partition what its sites had answered, and what the engine of a killed app noted', async (t) => {
   const home = mkdtempSync(join(tmpdir(), 'engine-'))
   const before = { ...process.env }
   t.after(() => {
@@ -61,7 +61,11 @@ test('with a partition that nobody needs, what its sites had answered goes', asy
   drop('persist:other', { used: true })
   drop('persist:again', { used: true })
   keep('persist:again')
+  // No process has that number.
+  const notes = '/dev/shm/engine-notes-999999999-x'
+  mkdirSync(notes, { recursive: true })
   await create().sweep()
+  assert.equal(existsSync(notes), false)
   assert.deepEqual(
     [one, other, again].map((cache) => existsSync(`${cache}`)),
     [true, false, true],

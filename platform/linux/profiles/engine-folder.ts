@@ -15,7 +15,7 @@ import {
 } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
-import { dirname, join, relative } from 'node:path'
+import { basename, dirname, join, relative } from 'node:path'
 import { knowsLocks } from '../life/network-disk.ts'
 
 type Settings = { [name: string]: unknown }
@@ -24,6 +24,10 @@ const inMemory = 'memory-'
 const lasting = 'kept-'
 /** A file that says so of its folder. */
 const dropped = 'Dropped'
+/** What lies here is in this computer's memory alone. */
+const memory = '/dev/shm'
+/** A folder there, by the process that has it. */
+const notesOf = /^engine-notes-(\d+)-/
 
 /** The engine's folder: one folder below it for each partition, with the settings that the engine reads at first use. */
 export function createEngineFolder({
@@ -39,6 +43,8 @@ export function createEngineFolder({
   const launch = randomUUID().slice(0, 8)
   /** Where this computer has the locks that the folder's own disk doesn't know. */
   let locks: string | undefined
+  /** What the engine may write down, as long as no disk has it. */
+  let notes: string | undefined
 
   /** The partition's folder name: safe, and its own whatever the partition is called. */
   function nameOf(partition: string | undefined): string {
@@ -78,6 +84,25 @@ export function createEngineFolder({
     }
   }
 
+  /**
+   * The engine notes which pages are open. Where it can't, it tries again every few seconds for as long as it runs, and writes
+   * that to the disk.
+   */
+  function noteInMemory(own: string, name: string) {
+    const place = join(own, name)
+    rmSync(place, { recursive: true, force: true })
+    mkdirSync(own, { recursive: true, mode: 0o700 })
+    try {
+      notes ??= mkdtempSync(join(memory, `engine-notes-${process.pid}-`))
+      const inMemory = join(notes, `${basename(own)}-${name}`)
+      rmSync(inMemory, { recursive: true, force: true })
+      mkdirSync(inMemory)
+      symlinkSync(inMemory, place)
+    } catch {
+      writeFileSync(place, '')
+    }
+  }
+
   return {
     path: (partition: string | undefined) => join(folder, nameOf(partition)),
 
@@ -110,22 +135,22 @@ export function createEngineFolder({
     /**
      * Drops what the engine wrote down of addresses, since they carry codes, and of what people typed, which can be keys. The
      * address of a file that a page made itself is that whole file. Its settings keep it from some of that; for the rest, it
-     * finds a file where it would make a folder, and the other way round.
+     * finds a folder where it would make a file, or one that no disk has.
      */
     forgetAddresses(partition: string | undefined) {
       const own = join(folder, nameOf(partition))
+      for (const name of ['Sessions', 'Sessions_Encrypted']) noteInMemory(own, name)
       const inTheWay = ['Favicons', 'History'].map((name) => join(own, name, 'nothing kept'))
       if (inTheWay.every((path) => existsSync(path))) return
-      const folders = ['Sessions', 'Sessions_Encrypted'].map((name) => join(own, name))
       const databases = ['History', 'Favicons', 'Web Data'].flatMap((name) => [
         join(own, name),
         join(own, `${name}-journal`),
       ])
       // Where files came from is in one more. All partitions share the last one, and the first comes before the engine.
       const more = [join(own, 'shared_proto_db'), ...(partition ? [] : [join(folder, 'segmentation_platform')])]
-      for (const path of [...folders, ...databases, ...more]) rmSync(path, { recursive: true, force: true })
+      for (const path of [...databases, ...more]) rmSync(path, { recursive: true, force: true })
       for (const path of inTheWay) mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-      for (const path of [...folders, ...inTheWay]) writeFileSync(path, '')
+      for (const path of inTheWay) writeFileSync(path, '')
     },
 
     /**
@@ -160,6 +185,11 @@ export function createEngineFolder({
       else if (existsSync(own)) writeFileSync(join(own, dropped), '')
     },
 
+    /** Once the engine has ended. */
+    forgetNotes() {
+      if (notes) rmSync(notes, { recursive: true, force: true })
+    },
+
     /**
      * Folders of partitions in memory hold settings alone, but each launch would leave some more. Others go when nobody
      * needs them, with all that their sites had answered.
@@ -170,6 +200,11 @@ export function createEngineFolder({
       try {
         for (const name of await readdir(folder))
           if (isOver(name)) await rm(join(folder, name), { recursive: true, force: true })
+        for (const name of await readdir(memory).catch(() => [])) {
+          const [, app] = notesOf.exec(name) ?? []
+          // It was killed.
+          if (app && !existsSync(`/proc/${app}`)) await rm(join(memory, name), { recursive: true }).catch(() => {})
+        }
         const caches = cacheFolder()
         if (!existsSync(caches)) return
         for (const name of await readdir(caches))

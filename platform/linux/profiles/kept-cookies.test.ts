@@ -93,8 +93,15 @@ test('no key that the person types into a page stays on the disk, nor where a fi
   await until(() => type('typed-by-hand'), Boolean)
   await type('\r')
   await sent.promise
+  // What it can't note, it tries again for as long as it runs.
+  const notes = join(folder, 'engine/Default/Sessions')
+  await until(
+    () => readdirSync(notes),
+    ({ length }) => length > 0,
+  )
   await stop({ keep: true })
   assert.deepEqual(filesWith(/typed-by-hand|in-the-file/, folder), [])
+  assert.equal(existsSync(notes), false)
 })
 
 test('no keyring that stays locked, is late or lost the key costs the person a sign-in', async (t) => {

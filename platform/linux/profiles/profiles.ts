@@ -448,6 +448,7 @@ export function createProfiles({
     /** Once the engine has ended. */
     async close() {
       proxy.then(({ close }) => close())
+      engineFolder.forgetNotes()
       await Promise.race([writeThrough(false), sleep(patience, undefined, { ref: false })])
     },
   }
