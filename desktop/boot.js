@@ -86,13 +86,17 @@ makePrivate(userData)
 const cache = mainCompileCacheDir({ packaged, userData, resourcesPath: root, env })
 const { ENABLED, ALREADY_ENABLED } = nodeModule.constants.compileCacheStatus
 const status = cache && nodeModule.enableCompileCache(cache).status
+let isCacheFull = status !== undefined
 
 // The app's modules name each other by their files, so there is nothing to look for: that halves the time they take to
 // load. Packages are found as ever, but only once: dozens of modules name the same ones.
 /** @type {Map<string, nodeModule.ResolveFnOutput>} */
 const packagesFound = new Map()
+let imports = 0
 nodeModule.registerHooks({
   resolve(specifier, { parentURL = '', importAttributes }, next) {
+    imports += 1
+    if (imports % 200 === 0) letGoOfCompiled()
     if (parentURL.includes('/node_modules/')) return next(specifier)
     if (!specifier.startsWith('.')) {
       const found = packagesFound.get(specifier) ?? { ...next(specifier), shortCircuit: true }
@@ -103,6 +107,18 @@ nodeModule.registerHooks({
     return { url: new URL(specifier, parentURL).href, format, importAttributes, shortCircuit: true }
   },
 })
+
+/**
+ * What the runtime reads of its cache, it keeps until that is written. Let go of meanwhile, each module gets the room of one
+ * before it, and the app takes 8 MB less for as long as it runs. A start that finds little there would write a lot: it does
+ * so once it is over.
+ */
+function letGoOfCompiled() {
+  if (!isCacheFull) return
+  const begun = performance.now()
+  nodeModule.flushCompileCache()
+  isCacheFull = performance.now() - begun < 10
+}
 
 await import('./this-computer/server-child/own-listeners.ts')
 const { beginLinuxShell } = await import('../platform/linux/begin.ts')
