@@ -1,11 +1,10 @@
 import * as v from 'valibot'
 import type { OwnerSession } from '../../../cloud/sessions/owner-session.ts'
 import type { Clock } from '../../../ground/clock.ts'
+import { onFirstUse } from '../../../ground/first-use.ts'
 import { cleaner } from '../../../ground/forms.ts'
 import type { Log } from '../../../ground/log.ts'
 import type { NativeText } from '../../../ground/words/native-text.ts'
-import { createCarriers } from '../../cloud-send/carriers/carriers.ts'
-import { type CloudSend, createCloudSend } from '../../cloud-send/cloud-send.ts'
 import { itemKey } from '../../cloud-send/kinds.ts'
 import { sendAnew } from '../../cloud-send/send-anew.ts'
 import type { SendRecords } from '../../cloud-send/send-records.ts'
@@ -37,7 +36,6 @@ export function createBotSend(
 ) {
   const went = records(from.environmentId, to.environmentId)
   let asked: Promise<string> | undefined
-  let opened: CloudSend | undefined
   const others = new Set<string>()
 
   /** Names this bot alone where it is. */
@@ -52,7 +50,12 @@ export function createBotSend(
     return token
   }
 
-  function open(): CloudSend {
+  /** Most people never move a bot, while pages ask at each start whether one is on its way. */
+  const sending = onFirstUse(async () => {
+    const [{ createCarriers }, { createCloudSend }] = await Promise.all([
+      import('../../cloud-send/carriers/carriers.ts'),
+      import('../../cloud-send/cloud-send.ts'),
+    ])
     followFiles(records(to.environmentId, from.environmentId), went)
     const only = { bot: bot.id, others, comesHere: to.key === 'computer' }
     return createCloudSend({
@@ -80,11 +83,7 @@ export function createBotSend(
       clock,
       ...(now && { now }),
     })
-  }
-  function sending(): CloudSend {
-    opened ??= open()
-    return opened
-  }
+  })
 
   return {
     scope,
@@ -92,8 +91,8 @@ export function createBotSend(
     isAnothers: (key: string) => others.has(key),
     /** One pass of all that belongs to it. */
     pass: async ({ final }: { readonly final: boolean }) =>
-      sending().send({ reason: 'move', final, scope: await scope() }),
-    check: async (stopped: () => boolean) => sending().check({ scope: await scope(), stopped }),
+      (await sending.open()).send({ reason: 'move', final, scope: await scope() }),
+    check: async (stopped: () => boolean) => (await sending.open()).check({ scope: await scope(), stopped }),
     /** The other place has no such bot: what went there before goes again. */
     goAnew() {
       const record = went.cloud(PAIR)
