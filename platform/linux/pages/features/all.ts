@@ -23,6 +23,7 @@ import { ownClipboard } from './own-clipboard.ts'
 import { printing } from './printing.ts'
 import { renaming } from './renaming.ts'
 import { type OwnProxy, requests } from './requests.ts'
+import { restingCaret } from './resting-caret.ts'
 import { restless } from './restless.ts'
 import { securityKeys } from './security-keys.ts'
 
@@ -69,6 +70,7 @@ export const pageFeatures = ({
   capture({ picture }),
   health({ patience }),
   hangingFrames({ patience }),
+  restingCaret,
   restless,
   renaming({ engine, patience: silence }),
   longAddresses({ engine }),

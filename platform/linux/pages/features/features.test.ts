@@ -820,6 +820,20 @@ test('the app hears of right clicks also in a document that was opened anew', as
   }, Boolean)
 })
 
+test('a caret stands still once nobody has typed for a while, and blinks as they go on', async () => {
+  const page = open()
+  await page.load(`${site}/field`)
+  const caret = () => page.run('getComputedStyle(document.querySelector("textarea")).caretAnimation')
+  assert.equal(await caret(), 'auto')
+  const session = await page.session()
+  await session.send('Emulation.setVirtualTimePolicy', { policy: 'advance', budget: 12_000 })
+  await until(caret, (how) => how === 'manual')
+  await until(
+    () => click(page, 60, 60).then(caret),
+    (how) => how === 'auto',
+  )
+})
+
 test('a page hears of no way to have itself installed', async () => {
   const page = open()
   await page.load(`${site}/field`)
