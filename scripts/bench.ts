@@ -14,8 +14,7 @@ import { pagesAt } from '../test/support/devtools.ts'
  *   start   from starting the whole app to its server's page drawn, beside a bare window of the engine
  *   layer   the same for the least app that the layer can carry
  *   call    from a page to the main process and back, beside one bare round trip of the engine's protocol
- *   idle    percent of one core that the app takes while nothing happens; most of it draws the
- *           caret that blinks in the message field
+ *   idle    percent of one core that the app takes while nobody does anything
  *   memory  the app's main process beside a bare Node.js process
  */
 const ROUNDS = Number(process.env.BENCH_ROUNDS ?? 9)
@@ -27,8 +26,10 @@ const firstPaint = `new Promise((done) => {
   }).observe({ type: 'paint', buffered: true })
 })`
 
-/** What a start puts off is done by then. */
+/** What a start compiled for the first time is kept by then. */
 const afterStart = 12_000
+/** What a start puts off is done by then. */
+const atRest = 60_000
 
 const home = freshHome({ record: false })
 let told = (_at: number) => {}
@@ -78,11 +79,11 @@ await sleep(afterStart)
 await end(app.child)
 app = startWhole()
 await app.drawn
-await sleep(afterStart)
-const seconds = 10
+await sleep(atRest)
+const seconds = 30
 const before = cpuSeconds(app.child.pid as number)
 await sleep(seconds * 1000)
-console.log(`idle ${(((cpuSeconds(app.child.pid as number) - before) / seconds) * 100).toFixed(1)}`)
+console.log(`idle ${(((cpuSeconds(app.child.pid as number) - before) / seconds) * 100).toFixed(2)}`)
 const node = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1e6)'])
 await sleep(2000)
 report('memory', residentMemory(app.child) / residentMemory(node))
@@ -109,8 +110,13 @@ function startLayer() {
 
 function startWhole() {
   const { child } = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) })
-  const page = pagesAt(port).at('http://127.0.0.1:')
-  return { child, drawn: page.then(({ run }) => run(firstPaint) as Promise<number>) }
+  return { child, drawn: firstPage() }
+}
+
+/** The app may open another one for a moment first, which is gone before it tells. */
+async function firstPage(): Promise<number> {
+  const { run } = await pagesAt(port).at('http://127.0.0.1:')
+  return (run(firstPaint) as Promise<number>).catch(firstPage)
 }
 
 function nextDrawn() {
