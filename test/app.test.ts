@@ -86,6 +86,7 @@ test('where an update’s packages can’t be had, as without a network, those o
     )
     execFileSync(join(folder, 'scripts/setup'), { env, stdio: 'ignore' })
     assert.ok(existsSync(join(folder, 'node_modules/.bin/node')))
+    assert.ok(!existsSync(join(folder, '.cache/packages')), 'what had no room on the disk takes none from the app')
     assert.equal(
       readFileSync(join(folder, 'asked'), 'utf8'),
       asked,
