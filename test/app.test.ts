@@ -482,8 +482,14 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     const second = startApp(home, [], { KIV_TEST_DEVTOOLS_PORT: String(port) }, NOTHING_AHEAD)
     assert.equal(await next.ended, 0)
     await pagesAt(port).showing('this computer’s owner')
+
+    // The person logs out: the app is told to end, and waits for a last word of the screen as that goes.
+    const server = Number(execFileSync('pgrep', ['-f', `^Xvfb ${process.env.DISPLAY} `]))
+    process.kill(server, 'SIGSTOP')
     second.kill('SIGTERM')
-    assert.equal(await second.ended, 0)
+    await until('the end of its server', () => !alive(home).some((line) => line.includes('marlzelk-server')))
+    process.kill(server, 'SIGKILL')
+    assert.equal(await second.ended, 1, 'it would keep the person out of the next session')
   })
 })
 

@@ -98,13 +98,20 @@ export async function completeShell(begun: Begun): Promise<Shell> {
   engine.onDown(({ code, signal }) =>
     events.emit('helper-gone', { kind: 'engine', reason: signal ? 'killed' : 'crashed', exitCode: code ?? 0 }),
   )
+  let atLastStage = false
+  events.on('last-stage', () => {
+    atLastStage = true
+  })
   display.onLost(() => {
     // As the person logs out. The app still ends in order; what this layer would end after it needs the display.
     log('the display is gone')
     begun.screenGone()
     const stopped = engine.stop()
-    events.on('last-stage', () => void stopped.then(() => life.exit(1)))
-    life.quit()
+    const exit = () => void stopped.then(() => life.exit(1))
+    events.on('last-stage', exit)
+    // It was quitting already, and waits for an answer of the display.
+    if (atLastStage) exit()
+    else life.quit()
   })
 
   const windows = createWindows({
