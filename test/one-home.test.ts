@@ -64,18 +64,13 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
   assert.deepEqual([line.phase, line.counts.bots, line.counts.routines], ['done', 2, 2])
 
   const started = () => world.runs().filter(({ what }) => what === 'started')
-  await until(
-    'both routines there',
-    () =>
-      new Set(
-        started()
-          .slice(-2)
-          .map(({ automation }) => automation),
-      ).size === 2,
-  )
+  const lastOnes = () => started().slice(-2)
+  await until('both routines there', () => {
+    const routines = new Set(lastOnes().map(({ automation }) => automation))
+    return routines.size === 2 && lastOnes().every(({ place }) => place.name === 'My Cloud')
+  })
   const dues = started().map(({ automation, due }) => `${automation} ${due}`)
   assert.equal(new Set(dues).size, dues.length, 'ran twice')
-  assert.equal(started().at(-1)?.place.name, 'My Cloud')
 
   const page = await last.pages.at(cloud.origin)
   assert.equal(await page.run(letter), 'Dear', 'a half-written letter came along')
