@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
 import {
+  chownSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -64,8 +65,17 @@ test('what nobody needs any more goes: of a partition what its sites had answere
   // No process has that number.
   const notes = '/dev/shm/engine-notes-999999999-x'
   mkdirSync(notes, { recursive: true })
+  const anothers = '/dev/shm/engine-notes-999999999-y'
+  const isRoot = process.getuid?.() === 0
+  if (isRoot) {
+    mkdirSync(anothers, { recursive: true })
+    chownSync(anothers, 65_534, 65_534)
+    t.after(() => rmSync(anothers, { recursive: true }))
+  }
   await create().sweep()
   assert.equal(existsSync(notes), false)
+  // Who owns a folder could have it lead elsewhere while it is removed.
+  assert.equal(existsSync(anothers), isRoot)
   assert.deepEqual(
     [one, other, again].map((cache) => existsSync(`${cache}`)),
     [true, false, true],

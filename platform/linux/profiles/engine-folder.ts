@@ -202,8 +202,11 @@ export function createEngineFolder({
           if (isOver(name)) await rm(join(folder, name), { recursive: true, force: true })
         for (const name of await readdir(memory).catch(() => [])) {
           const [, app] = notesOf.exec(name) ?? []
-          // It was killed.
-          if (app && !existsSync(`/proc/${app}`)) await rm(join(memory, name), { recursive: true }).catch(() => {})
+          if (!app || existsSync(`/proc/${app}`)) continue
+          // It was killed. Another user of this computer could have the name, and links to the person's own folders in there.
+          const old = join(memory, name)
+          if (lstatSync(old, { throwIfNoEntry: false })?.uid !== process.getuid?.()) continue
+          await rm(old, { recursive: true }).catch(() => {})
         }
         const caches = cacheFolder()
         if (!existsSync(caches)) return
