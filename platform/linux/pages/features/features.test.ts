@@ -824,6 +824,7 @@ test('a caret stands still once nobody has typed for a while, and blinks as they
   const page = open()
   await page.load(`${site}/field`)
   const caret = () => page.run('getComputedStyle(document.querySelector("textarea")).caretAnimation')
+  await page.run('{ document.open(); document.write("<textarea></textarea>"); document.close() }')
   assert.equal(await caret(), 'auto')
   const session = await page.session()
   await session.send('Emulation.setVirtualTimePolicy', { policy: 'advance', budget: 12_000 })

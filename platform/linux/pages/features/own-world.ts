@@ -21,15 +21,16 @@ export function runInOwnWorld(
     if (called === name && from?.name === ownWorld) await heard(JSON.parse(payload), from)
   })
   session.send('Runtime.addBinding', { name, executionContextName: ownWorld })
-  session.send('Page.addScriptToEvaluateOnNewDocument', {
-    worldName: ownWorld,
-    runImmediately: true,
-    source: `{
-      const tell = (message) => ${name}(JSON.stringify(message))
-      const addEventListener = (document.listen ??= ${lasting})
-      ${script}
-    }`,
-  })
+  beginInOwnWorld(session, `const tell = (message) => ${name}(JSON.stringify(message))\n${script}`)
+}
+
+/** The same for a script that has nothing to tell. */
+export function beginInOwnWorld(session: Session, script: string) {
+  const source = `{
+    const addEventListener = (document.listen ??= ${lasting})
+    ${script}
+  }`
+  session.send('Page.addScriptToEvaluateOnNewDocument', { worldName: ownWorld, runImmediately: true, source })
 }
 
 /**

@@ -1,5 +1,5 @@
 import type { Feature, FeatureHost } from '../feature.ts'
-import { ownWorld } from './own-world.ts'
+import { beginInOwnWorld } from './own-world.ts'
 
 /**
  * As in the desktop's own programs, a caret blinks until nobody has typed or clicked for a while. Each blink has the engine
@@ -8,13 +8,11 @@ import { ownWorld } from './own-world.ts'
 export const restingCaret = ({ page }: FeatureHost): Feature => ({
   operations: {},
   prepare(session) {
-    if (page.options.driven) return
-    const source = letRest
-    session.send('Page.addScriptToEvaluateOnNewDocument', { worldName: ownWorld, runImmediately: true, source })
+    if (!page.options.driven) beginInOwnWorld(session, letRest)
   },
 })
 
-const letRest = /* js */ `{
+const letRest = /* js */ `
   // A window can go on with another document, which has a script of its own.
   const own = document
   const still = new CSSStyleSheet()
@@ -28,4 +26,4 @@ const letRest = /* js */ `{
   }
   for (const kind of ['keydown', 'pointerdown', 'focus']) addEventListener(kind, wake, true)
   wake()
-}`
+`
