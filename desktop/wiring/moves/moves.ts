@@ -95,6 +95,8 @@ export function wireMoves(
     /** Who looks again at what has changed, in order. */
     placesChanged() {
       if (!needs.isRemoteClient()) void single.look()
+      // The place that was offered to them can be gone.
+      twoPlaces.changed()
     },
     serverReady: () =>
       runSteps(

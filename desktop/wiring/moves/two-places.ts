@@ -38,5 +38,5 @@ export function wireTwoPlaces(needs: TwoPlacesNeeds) {
       .then((places) => places.look())
       .catch(failed)
   }
-  return { close: () => stop() }
+  return { changed, close: () => stop() }
 }
