@@ -524,14 +524,19 @@ test('a bot of a place that makes things up keeps neither the pages here from be
   const daily = { ...record, every: 86_400_000 }
   for (let at = 0; at < 20; at += 1)
     await ask('PUT /api/cloud-send/kind', { v: 1, key: `routine:old-${at}`, record: daily, runs })
-  async function listed(item = '') {
+  const spent = { all: 0, one: 0 }
+  async function looked(what: keyof typeof spent, item = '') {
     const begun = worked()
     const { items } = (await ask(`GET /api/cloud-send?move=1${item}`)).body
-    return { ms: worked() - begun, items: items.length }
+    spent[what] += worked() - begun
+    return items.length
   }
-  const [all, one] = [await listed(), await listed('&item=routine:old-7')]
-  assert.equal(one.items, 1)
-  assert.ok(one.ms < all.ms / 2, `the runs of all of them are read for each: ${one.ms} of ${all.ms} ms`)
+  // Some systems count this time in steps of several milliseconds.
+  for (let look = 0; look < 10; look += 1) {
+    await looked('all')
+    assert.equal(await looked('one', '&item=routine:old-7'), 1)
+  }
+  assert.ok(spent.one < spent.all / 2, `the runs of all of them are read for each: ${JSON.stringify(spent)}`)
 
   const long = { ...record, title: 'Look '.repeat(100_000), every: 60_000 }
   assert.equal((await ask('PUT /api/cloud-send/kind', { v: 1, key: 'routine:r1', record: long })).status, 200)
