@@ -86,7 +86,7 @@ makePrivate(userData)
 const cache = mainCompileCacheDir({ packaged, userData, resourcesPath: root, env })
 const { ENABLED, ALREADY_ENABLED } = nodeModule.constants.compileCacheStatus
 const status = cache && nodeModule.enableCompileCache(cache).status
-let isCacheFull = status !== undefined
+let isAllCompiled = status !== undefined
 
 // The app's modules name each other by their files, so there is nothing to look for: that halves the time they take to
 // load. Packages are found as ever, but only once: dozens of modules name the same ones.
@@ -114,10 +114,10 @@ nodeModule.registerHooks({
  * so once it is over.
  */
 function letGoOfCompiled() {
-  if (!isCacheFull) return
+  if (!isAllCompiled) return
   const begun = performance.now()
   nodeModule.flushCompileCache()
-  isCacheFull = performance.now() - begun < 10
+  isAllCompiled = performance.now() - begun < 10
 }
 
 await import('./this-computer/server-child/own-listeners.ts')

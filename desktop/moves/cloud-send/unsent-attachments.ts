@@ -1,13 +1,13 @@
 import type { Profile } from '../../../platform/profiles.ts'
 import { LETTERS } from '../../cloud/home-window/drafts-along.ts'
 
-/** Pages note them down as JSON. */
-const QUOTED_NAME = /"([A-Za-z0-9-]{1,80}\.[A-Za-z0-9]{1,10})"/g
-
-/** What goes with letters that only the page at this address knows of. Something else can be called so: nobody has that. */
+/**
+ * What goes with letters that only the page at this address knows of. Pages note it down as JSON: whatever else stands between
+ * quotes there is no attachment's name, or one that nobody has.
+ */
 export async function unsentAttachments({ readStorage }: Pick<Profile, 'readStorage'>, origin: string) {
   const letters = Object.entries(await readStorage(origin)).filter(([key]) =>
     LETTERS.some((start) => key.startsWith(start)),
   )
-  return letters.flatMap(([, text]) => [...text.matchAll(QUOTED_NAME)].map(([, name = '']) => name))
+  return letters.flatMap(([, text]) => text.split('"'))
 }

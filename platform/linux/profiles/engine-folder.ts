@@ -94,10 +94,10 @@ export function createEngineFolder({
     mkdirSync(own, { recursive: true, mode: 0o700 })
     try {
       notes ??= mkdtempSync(join(memory, `engine-notes-${process.pid}-`))
-      const inMemory = join(notes, `${basename(own)}-${name}`)
-      rmSync(inMemory, { recursive: true, force: true })
-      mkdirSync(inMemory)
-      symlinkSync(inMemory, place)
+      const noted = join(notes, `${basename(own)}-${name}`)
+      rmSync(noted, { recursive: true, force: true })
+      mkdirSync(noted)
+      symlinkSync(noted, place)
     } catch {
       writeFileSync(place, '')
     }

@@ -6,8 +6,8 @@ import { NAMES, placesIn } from './elsewhere.js'
 
 /** Asks for a name and, unless the bot is to live here, for its place. Goes to the bot once it is there. */
 export async function newBot({ made, here }) {
-  const { value: state = {} } = await attempt(() => globalThis.fwb.placesTogether.state())
-  const others = here ? [] : placesThatMake(state)
+  const { value: state = {} } = here ? {} : await attempt(() => globalThis.fwb.placesTogether.state())
+  const others = placesThatMake(state)
   const name = h('input', { name: 'name', required: true, maxlength: 80, autocomplete: 'off', dir: 'auto' })
   const place = h(
     'select',
