@@ -5,14 +5,13 @@ import { createConversation } from './conversation.js'
 import { createNotes } from './notes.js'
 import { team as rowsOf } from './team.js'
 import { whatIsTold } from './told.js'
-import { toldApart } from './told-apart.js'
+import { isListed, toldApart } from './told-apart.js'
 import { nextTask } from './unsent.js'
 import { lastWritten } from './written-to.js'
 
 /** Each with its last row. */
 export const BOTS = 'GET /api/bots?messages=1'
-/** One that is still on its way here begins once it has come whole. */
-const visible = ({ bots }) => bots.filter(({ hidden, movedTo }) => !hidden && !movedTo?.back)
+const visible = ({ bots }) => bots.filter(isListed)
 
 /** The bots of this place on the left, and the conversation that is open beside them. */
 export function createChats({ side, main, place: { atHome, owner, label, damagedFile }, first }) {

@@ -84,7 +84,7 @@ function broughtInto(team, bots, moves) {
 /** What the person chooses is asked about first: it can't be taken back. */
 function intoTeam(teams, here, moves) {
   const mine = here.filter(({ hidden, movedTo }) => !hidden && !movedTo)
-  const called = toldApart(mine)
+  const called = toldApart(here)
   let may = mine.length > 1 ? mine.filter(({ defaultBot, chiefOfStaff }) => !defaultBot && !chiefOfStaff) : []
   const place = h('div', { class: 'live' })
   const show = (...rows) => {
