@@ -69,12 +69,21 @@ export function moveLine({ app, cloudSendPage: moves }) {
   return element
 }
 
+/** Work that holds the move up and has no name. */
+const NAMELESS = { bot: 'a bot', room: 'a room', 'sign-in': 'a sign-in' }
+
 /** What holds the move up, or how it ended otherwise. */
-function reason({ failing, queued, updating, waitingFor, slow, elsewhere, gone, restored, lost, behind }, there) {
+function reason(
+  { failing, queued, updating, waitingFor, waitingWhat, slow, elsewhere, gone, restored, lost, behind },
+  there,
+) {
   if (failing) return ['Your bots can’t move to ', there, ' yet: ', failing.error ?? 'it goes on by itself.']
   if (queued) return ['Your bots move to ', there, ' after those of ', own(queued.name), '.']
   if (updating) return ['My Cloud is updating. Your bots move by themselves when it’s done.']
-  if (waitingFor) return ['Your bots move to ', there, ' once ', own(waitingFor), ' is done.']
+  if (waitingFor !== undefined) {
+    const work = waitingFor ? own(waitingFor) : (NAMELESS[waitingWhat] ?? 'what works here')
+    return ['Your bots move to ', there, ' once ', work, ' is done.']
+  }
   if (slow) return ['Your bots go on to ', there, ` by themselves at ${clock(slow.until)}.`]
   if (elsewhere) return ['Your bots live on ', own(elsewhere.name), ` now. ${OFF}`]
   if (gone) return [there, ` is gone. Your bots are here${restored ? '' : ' as they were when they left'}. ${OFF}`]
@@ -82,13 +91,17 @@ function reason({ failing, queued, updating, waitingFor, slow, elsewhere, gone, 
   return behind && ['My Cloud has made things that can’t come to this computer yet.']
 }
 
-/** What can't go along, or didn't, and what works on this computer alone. */
-function leftHere({ failing: { error: why, items = [] } = {}, left = [], stayed = [] }) {
+/** What can't go along, or didn't, what works on this computer alone, and keys that aren't used yet. */
+function leftHere({ failing: { error: why, items = [] } = {}, left = [], stayed = [], held = [] }) {
   // What is the matter stands above already.
   const others = items.filter(({ error }) => error !== why)
   const entries = [
     ...[...others, ...left].map(({ label, error }) => [own(label), `: ${error}`]),
-    ...stayed.map(({ name }) => [own(name), ': It works on this computer only.']),
+    ...stayed.map(({ name, needs }) => [
+      own(name),
+      `: It works on this computer only${needs ? `, as ${needs} is missing there` : ''}.`,
+    ]),
+    ...held.map((name) => [own(name), ': This key is used once the credit that came with your Cloud is spent.']),
   ]
   return entries.length ? [h('ul', {}, ...entries.map((entry) => h('li', {}, ...entry)))] : []
 }
