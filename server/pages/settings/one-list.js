@@ -1,4 +1,4 @@
-import { group, toggle } from '../shared/controls.js'
+import { attempt, group, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 
 /** The switch for all, and one for each place that the list holds. `servers`: the person has saved some. */
@@ -44,6 +44,14 @@ export function commandsBetween(list) {
   return place
 }
 
+/** Why the place that keeps a switch didn't turn it. */
+const NOT_TURNED = {
+  asleep: 'My Cloud sleeps. Open it first.',
+  outdated: 'It needs an update first.',
+  refused: 'You are signed out there. Open it first.',
+  unreached: 'It can’t be reached now.',
+}
+
 function commandSwitches(list, places, rows) {
   const nameOf = (wanted) => places.find(({ key }) => key === wanted)?.name ?? 'My Cloud'
   return group(
@@ -54,7 +62,8 @@ function commandSwitches(list, places, rows) {
         about: state === 'ready' ? undefined : 'Not possible now',
         read: () => on,
         async change(now) {
-          const rows = await list.setCommandsBetween(from, to, now)
+          const { value: rows, trouble } = await attempt(() => list.setCommandsBetween(from, to, now))
+          if (trouble) throw new Error(NOT_TURNED[trouble] ?? trouble)
           return rows.find((row) => row.from === from && row.to === to)?.on
         },
       }),
