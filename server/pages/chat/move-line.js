@@ -1,6 +1,6 @@
 import { operation } from '../shared/controls.js'
 import { h, own, redraw } from '../shared/elements.js'
-import { clock } from '../shared/figures.js'
+import { clock, day } from '../shared/figures.js'
 import { closesWithBotsHome } from '../shared/moment.js'
 
 const OFF = 'What they do by themselves is switched off here.'
@@ -85,7 +85,11 @@ function reason(
     return ['Your bots move to ', there, ' once ', work, ' is done.']
   }
   if (slow) return ['Your bots go on to ', there, ` by themselves at ${clock(slow.until)}.`]
-  if (elsewhere) return ['Your bots live on ', own(elsewhere.name), ` now. ${OFF}`]
+  if (elsewhere) {
+    const { name, since } = elsewhere
+    const asOf = since ? ` Those here are as they were on ${day(since)}.` : ''
+    return ['Your bots live on ', own(name), ` now.${asOf} ${OFF}`]
+  }
   if (gone) return [there, ` is gone. Your bots are here${restored ? '' : ' as they were when they left'}. ${OFF}`]
   if (lost) return ['Your bots are on this computer again, without what they did on ', there, '.']
   return behind && ['My Cloud has made things that can’t come to this computer yet.']
