@@ -74,12 +74,15 @@ const NAMELESS = { bot: 'a bot', room: 'a room', 'sign-in': 'a sign-in' }
 
 /** What holds the move up, or how it ended otherwise. */
 function reason(
-  { failing, queued, updating, waitingFor, waitingWhat, slow, elsewhere, gone, restored, lost, behind },
+  { phase, failing, queued, updating, waitingFor, waitingWhat, slow, elsewhere, gone, restored, lost, behind, later },
   there,
 ) {
   if (failing) return ['Your bots can’t move to ', there, ' yet: ', failing.error ?? 'it goes on by itself.']
   if (queued) return ['Your bots move to ', there, ' after those of ', own(queued.name), '.']
-  if (updating) return ['My Cloud is updating. Your bots move by themselves when it’s done.']
+  if (updating) {
+    const go = phase === 'keeping' ? 'come home' : 'move'
+    return [there, ` is updating. Your bots ${go} by themselves when it’s done.`]
+  }
   if (waitingFor !== undefined) {
     const work = waitingFor ? own(waitingFor) : (NAMELESS[waitingWhat] ?? 'what works here')
     return ['Your bots move to ', there, ' once ', work, ' is done.']
@@ -92,6 +95,7 @@ function reason(
   }
   if (gone) return [there, ` is gone. Your bots are here${restored ? '' : ' as they were when they left'}. ${OFF}`]
   if (lost) return ['Your bots are on this computer again, without what they did on ', there, '.']
+  if (later) return ['What My Cloud has made since comes to this computer tomorrow.']
   return behind && ['My Cloud has made things that can’t come to this computer yet.']
 }
 
