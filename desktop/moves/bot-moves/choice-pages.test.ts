@@ -30,6 +30,7 @@ function madeUp(stored?: Partial<OneHomeJournal>, needs: Partial<ChoicePagesNeed
         return 'bots-1'
       },
       drop: async () => does('drop'),
+      callOff: () => true,
       moving: () => [],
       retry: async () => {},
       view: () => null,

@@ -30,7 +30,7 @@ export interface Lending {
 
 export interface ChoicePagesNeeds {
   readonly home: Pick<OneHome, 'keep' | 'keeps'>
-  readonly chosen: Pick<ChosenMoves, 'start' | 'drop' | 'moving' | 'retry' | 'view'>
+  readonly chosen: Pick<ChosenMoves, 'start' | 'drop' | 'callOff' | 'moving' | 'retry' | 'view'>
   readonly firstChoice: FirstChoice
   /** Whether chosen bots may move now, by the table of moves. */
   readonly mayMove: () => boolean
@@ -127,6 +127,7 @@ export function createChoicePages({
       void home.keep(false)
       return state()
     },
+    callOff: () => ({ cancelled: chosen.callOff() }),
     retry() {
       chosen.retry().catch((error) => log(`bot move: ${reasonOf(error)}`))
       return chosen.view()

@@ -180,7 +180,7 @@ test('while one bot answers, those before it are held; once everything moves ins
   assert.ok((await onAt(here)).includes('routine:atlas'))
 })
 
-test('without room for its files a bot works on here, and the person reads why', async (t) => {
+test('without room for its files a bot works on here, and the person reads why and can call it off', async (t) => {
   const two = await both(t)
   const folder = join(two.from.dataDir, 'workspaces/atlas')
   mkdirSync(folder, { recursive: true })
@@ -190,9 +190,13 @@ test('without room for its files a bot works on here, and the person reads why',
   const chosen = await two.start()
   chosen.start([atlas])
   await two.clock.pass(MINUTE)
-  assert.partialDeepStrictEqual(chosen.view(), { phase: 'failed' })
+  assert.partialDeepStrictEqual(chosen.view(), { phase: 'failed', cancel: true })
   assert.match(String(chosen.view()?.error), /^My Cloud does not have enough space/)
   assert.deepEqual(asked(two.from, 'atlas'), [])
+
+  assert.deepEqual([chosen.callOff(), chosen.view()], [true, null])
+  await two.clock.pass(MINUTE)
+  assert.deepEqual(two.moves(), [])
 })
 
 test('what was called off during its check never switches', async (t) => {
@@ -279,6 +283,7 @@ test('a Cloud that ended gives back the bots that live on it, also in the middle
   await clock.pass(1)
   assert.partialDeepStrictEqual(chosen.view(), { phase: 'moving', bots: 1, commandsError: 'No.' })
   assert.deepEqual([moves()[1]?.phase, await lineAt(here, 'miso')], ['switch', 'moving'])
+  assert.deepEqual([chosen.view()?.cancel, chosen.callOff()], [undefined, false])
 
   say({ account: 'bea', ended: true })
   await chosen.kick()

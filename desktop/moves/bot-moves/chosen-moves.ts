@@ -25,7 +25,11 @@ interface Bot {
   readonly name: string
 }
 /** What this computer's page shows of the latest move. */
-type ChosenLine = MoveLine & { readonly commandsError?: string }
+type ChosenLine = MoveLine & {
+  readonly commandsError?: string
+  /** These bots can still stay. */
+  readonly cancel?: true
+}
 
 export interface ChosenMovesNeeds {
   readonly journal: JsonFile
@@ -170,13 +174,13 @@ export function createChosenMoves({
     /** Whether one of this account's goes on by itself. */
     underWay: () => goOn(() => goingOn().filter((move) => choiceIn(move).account === cloud()?.account)),
     /** Everything moves instead: each choice ends that isn't at its switch yet. */
-    async drop() {
-      const ending = notes.moves().filter(({ phase }) => phase !== 'switch' && phase !== 'done')
-      if (!ending.length) return
-      for (const move of ending) notes.note(move, { dropped: true, ...(isHeld(move) && { thaw: true }) })
-      // Now, whatever its run is at: this computer may soon stop as a whole, and then frees nobody.
-      for (const move of ending) if (await free(move)) notes.note(move, { thaw: undefined })
-      await engine.kick()
+    drop: () => end(notes.moves().filter(mayStay)),
+    /** The person calls off the move that they see. Answers whether they still could. */
+    callOff(): boolean {
+      const move = shown()
+      if (!move || !mayStay(move)) return false
+      end([move]).catch((error) => log(`bot move: ${reasonOf(error)}`))
+      return true
     },
     /** This bot came back from My Cloud by itself, or went on from there. */
     forget(botId: string) {
@@ -220,13 +224,25 @@ export function createChosenMoves({
     return mayWait && !mine.ready ? { wait: MINUTE } : 'go'
   }
 
+  function shown(): BotMove | undefined {
+    return notes.moves().findLast(({ told }) => !told)
+  }
+
   function view(): ChosenLine | null {
     const line = engine.view()
     if (!line) return null
-    const shown = notes.moves().findLast(({ told }) => !told)
-    if (!shown || isForAnother(shown)) return null
-    const { commandsError } = choiceIn(shown)
-    return { ...line, ...(commandsError && { commandsError }) }
+    const move = shown()
+    if (!move || isForAnother(move)) return null
+    const { commandsError } = choiceIn(move)
+    return { ...line, ...(commandsError && { commandsError }), ...(mayStay(move) && { cancel: true }) }
+  }
+
+  async function end(ending: readonly BotMove[]) {
+    if (!ending.length) return
+    for (const move of ending) notes.note(move, { dropped: true, told: true, ...(isHeld(move) && { thaw: true }) })
+    // Now, whatever its run is at: this computer may soon stop as a whole, and then frees nobody.
+    for (const move of ending) if (await free(move)) notes.note(move, { thaw: undefined })
+    await engine.kick()
   }
 
   /** It holds nobody and goes to another Cloud than My Cloud is by now, for which it may wait for ever. */
@@ -313,6 +329,8 @@ export function createChosenMoves({
   }
 }
 export type ChosenMoves = ReturnType<typeof createChosenMoves>
+
+const mayStay = ({ phase }: BotMove) => phase !== 'switch' && phase !== 'done'
 
 /** Makes room: what was told of and has nothing left to do only says which bots come back, and from which Cloud. */
 function joined(moves: readonly BotMove[]): readonly BotMove[] {

@@ -17,7 +17,7 @@ const choice = v.object({
   keepFolders: lenient(v.literal(false)),
   /** Why the person's Clouds may still run no commands here, though they were allowed to with this move. */
   commandsError: lenient(v.string()),
-  /** Everything moves instead. */
+  /** The person called it off, or everything moves instead. */
   dropped: lenient(v.literal(true)),
   /** Folders that My Cloud has still to be lent. */
   lend: ids,

@@ -65,6 +65,7 @@ export function wireOneHome(needs: MovesNeeds & { readonly ownHome: Pick<OwnHome
     ['cloud-send:move-bots', eitherPage, ({ choice }, ids, how) => choice.move(texts(ids), readHow(how))],
     ['cloud-send:move-everything', eitherPage, ({ choice }) => choice.moveEverything()],
     ['cloud-send:bot-move-retry', thisPage, ({ choice }) => choice.retry()],
+    ['cloud-send:bot-move-cancel', thisPage, ({ choice }) => choice.callOff()],
     ['cloud-send:open-my-cloud', thisPage, () => void needs.switching.openMyCloud()],
   ]
   for (const [name, guard, answer] of channels) {

@@ -8,10 +8,12 @@ export function someMoveLine({ cloudSendPage: moves }) {
   function show({ botMove, teamMove }) {
     const line = botMove ?? teamMove
     const retry = () => (botMove ? moves.botMoveRetry() : moves.teamRetry()).then(read)
+    const callOff = () => moves.botMoveCancel().then(isCalledOff).then(read)
     const close = () => moves.dismiss(botMove ? 'bot-move' : 'team-move').then(show)
     redraw(element, [
       ...(line ? [h('p', {}, ...inWords(line))] : []),
       ...(line?.phase === 'failed' ? [operation('Try again', retry)] : []),
+      ...(line?.cancel ? [operation('Call it off', callOff)] : []),
       ...(line && line.phase !== 'moving' ? [operation('Close', close)] : []),
     ])
   }
@@ -42,17 +44,13 @@ export function placeMoveLine({ placeMove }) {
     const away = new Set(bots.filter(({ movedTo }) => movedTo).map(({ id }) => id))
     redraw(element, moves.filter((move) => !isBack(move) || !away.has(move.bot.id)).flatMap(aboutOne))
   })
-  const callOff = async (id) => {
-    const { cancelled } = await placeMove.cancel(id)
-    if (!cancelled) throw new Error('It has all but arrived, and can’t turn back any more.')
-  }
   function aboutOne(move) {
     const { id } = move.bot
     const isStuck = move.state === 'refused' || move.state === 'failed'
     const all = [
       h('p', {}, ...stands(move)),
       ...(isStuck ? [operation('Try again', () => placeMove.retry().then(read))] : []),
-      ...(move.cancel ? [operation('Call it off', () => callOff(id).then(read))] : []),
+      ...(move.cancel ? [operation('Call it off', () => placeMove.cancel(id).then(isCalledOff).then(read))] : []),
       ...(move.state === 'done' ? [operation('Close', () => placeMove.seen(id).then(read))] : []),
     ]
     for (const one of all) one.dataset.of = id
@@ -61,6 +59,10 @@ export function placeMoveLine({ placeMove }) {
   placeMove.onChanged(read)
   read()
   return element
+}
+
+function isCalledOff({ cancelled }) {
+  if (!cancelled) throw new Error('It has all but arrived, and can’t turn back any more.')
 }
 
 const isBack = ({ state, to }) => state === 'done' && to.key === 'computer'

@@ -111,6 +111,7 @@ export function cloudOperations({ ask, hear }: BridgeTools) {
       moveChanges: ask('cloud-send:move-changes', [texts]),
       moveEverything: ask('cloud-send:move-everything', [], { click: 'Choose which bots move.' }),
       botMoveRetry: ask('cloud-send:bot-move-retry'),
+      botMoveCancel: ask('cloud-send:bot-move-cancel'),
       openMyCloud: ask('cloud-send:open-my-cloud'),
       keepHere: ask('one-home:keep'),
       setKeepHere: ask('one-home:keep-set', [yes], { click: "Turn the switch to keep this computer's bots here." }),
