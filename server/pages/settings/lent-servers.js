@@ -1,4 +1,4 @@
-import { action, choice, fact, group, toggle } from '../shared/controls.js'
+import { action, choice, fact, group, live, looked, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 import { dateAndTime } from '../shared/figures.js'
 import { pause } from './pause.js'
@@ -96,9 +96,26 @@ async function lentServer(sharing, { id, name, origin }) {
       return done.map(line).join('\n') || 'Nothing yet'
     }),
   ]
+  // It ends by itself once others sign in there.
+  const state = looked(
+    () => sharing.state(id),
+    () => waits,
+  )
+  const waits = live(
+    state,
+    ({ enabled, connected, paused }) => enabled && !connected && !paused,
+    (isWaiting) => [isWaiting && fact('Now', 'Not yet', 'That server hasn’t taken this computer yet.')],
+  )
   const use = toggle('May use this computer', {
     about: new URL(origin).host,
     read: () => now.enabled,
+    onState: (run) =>
+      state.onState((found) => {
+        run(found.enabled)
+        if (found.enabled === now.enabled) return
+        now = found
+        draw()
+      }),
     async change(on) {
       now = (await (on ? sharing.allow(id) : sharing.revoke(id))) ?? now
       draw()
@@ -106,5 +123,5 @@ async function lentServer(sharing, { id, name, origin }) {
     },
   })
   draw()
-  return group(name, undefined, use, details)
+  return group(name, undefined, use, waits, details)
 }
