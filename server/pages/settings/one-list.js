@@ -27,9 +27,21 @@ export async function oneList(list, { servers }) {
   )
 }
 
+const AWAY = 'It can’t be reached now.'
+/** Why the bots of a server don't work together with those here. */
+const WHY_NOT = {
+  pairing: 'The app is about to let them.',
+  outdated: 'It has to be updated first.',
+  refused: 'It refused that.',
+  'other-server': 'Another server answers at its address.',
+  held: AWAY,
+  'tunnel-down': AWAY,
+  unreached: AWAY,
+}
+
 /** How the bots of a server work together with those here and in My Cloud. */
 function linkInWords({ link, cloud }) {
-  if (link !== 'linked') return 'Its bots and yours don’t give each other work.'
+  if (link !== 'linked') return `Its bots and yours don’t give each other work. ${WHY_NOT[link] ?? ''}`.trim()
   return `Its bots and yours give each other work${cloud === 'linked' ? ', also in My Cloud' : ''}.`
 }
 
