@@ -13,7 +13,7 @@ function madeUp(stored?: Partial<OneHomeJournal>, needs: Partial<ChoicePagesNeed
   const home = move.start()
   const did: string[] = []
   const does = (what: string) => void did.push(what)
-  const here = { bots: [named('atlas'), named('juno')] }
+  const here = { bots: [named('atlas'), named('juno')], ending: [] as string[] }
   const cloud = () => move.ends.cloud
   const pages = createChoicePages({
     home: {
@@ -31,6 +31,7 @@ function madeUp(stored?: Partial<OneHomeJournal>, needs: Partial<ChoicePagesNeed
       },
       drop: async () => does('drop'),
       callOff: () => true,
+      ending: () => here.ending,
       moving: () => [],
       retry: async () => {},
       view: () => null,
@@ -60,6 +61,8 @@ test('chosen bots go once the switch keeps the others; a question left open for 
   assert.deepEqual(take(), ['keep true', 'answered', 'start juno {"keepFolders":true}'])
   assert.deepEqual(keep.state(), { shown: true, on: true, moved: false, coming: false })
   await assert.rejects(pages.move(['stranger'], how), /Choose one of your bots/)
+  here.ending = ['juno']
+  await assert.rejects(pages.move(['juno'], how), /JUNO's move to My Cloud is still being cancelled/)
 
   let terminal = false
   const lending = {

@@ -30,7 +30,7 @@ export interface Lending {
 
 export interface ChoicePagesNeeds {
   readonly home: Pick<OneHome, 'keep' | 'keeps'>
-  readonly chosen: Pick<ChosenMoves, 'start' | 'drop' | 'callOff' | 'moving' | 'retry' | 'view'>
+  readonly chosen: Pick<ChosenMoves, 'start' | 'drop' | 'callOff' | 'ending' | 'moving' | 'retry' | 'view'>
   readonly firstChoice: FirstChoice
   /** Whether chosen bots may move now, by the table of moves. */
   readonly mayMove: () => boolean
@@ -72,6 +72,8 @@ export function createChoicePages({
     if (!isAvailable()) throw new Error(t('native.cloud.keepNoCloud'))
     const bots = (await firstChoice.bots()).filter(({ id }) => ids.includes(id))
     if (!bots.length) throw new Error(t('teamMove.refused.notABot'))
+    const ending = bots.find(({ id }) => chosen.ending().includes(id))
+    if (ending) throw new Error(t('native.placeMove.cancelling', { bot: ending.name, place: t('cloudSetup.myCloud') }))
     return bots
   }
 

@@ -208,9 +208,11 @@ test('what was called off during its check never switches', async (t) => {
   await clock.pass(5_000)
   assert.equal(moves()[0]?.phase, 'check')
   const dropped = chosen.drop()
+  assert.deepEqual(chosen.ending(), ['atlas'])
   await clock.pass(10_000)
   await dropped
   assert.deepEqual([moves(), await lineAt(here, 'atlas'), await onAt(there)], [[], undefined, []])
+  assert.deepEqual(chosen.ending(), [])
 })
 
 test('bots go to their own Cloud alone, work here while it can’t be asked, and only its verified word stops them', async (t) => {

@@ -171,6 +171,8 @@ export function createChosenMoves({
       goingOn()
         .filter(({ phase }) => phase !== 'done')
         .flatMap((move) => botsOf(move).map(({ id }) => id)),
+    /** Those that a move which was called off has yet to let go of. They begin no other one before. */
+    ending: () => travellersOf(goingOn().filter(isDropped)).map(({ id }) => id),
     /** Whether one of this account's goes on by itself. */
     underWay: () => goOn(() => goingOn().filter((move) => choiceIn(move).account === cloud()?.account)),
     /** Everything moves instead: each choice ends that isn't at its switch yet. */
