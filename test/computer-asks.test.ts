@@ -20,6 +20,11 @@ test('the person lets their own server use this computer, and one tap gives a bo
   const { page, pages, signIn, becomes } = await start()
   await signIn('ana@example.com')
   await becomes('connected')
+  const card = `import('/chat/computer-card.js').then(({ computerCard }) => {
+    const cards = ['unsupported', 'off'].map((reason) => computerCard({ need: 'screen', reason, state: 'failed' }))
+    return cards.map((card) => card.querySelectorAll('button').length)
+  })`
+  assert.deepEqual(await page.run(card), [0, 1], 'there is nothing to turn on where it can’t work')
   await page.run(`fwb.workspaces.add('link', '${office.origin}', '${office.admit()}')`).catch(() => {})
 
   const there = await pages.showing('Signed in as its owner')

@@ -96,7 +96,10 @@ export function createComputerAsks({
     turnOn: (id: string) => change(id, { state: 'turning-on', turnOn: (asks.get(id)?.turnOn ?? 0) + 1 }),
     /** The computer says how it is, and hears what is asked: at once if it doesn't know that yet. */
     async hear(said: Report, { heard, answers }: { heard: number; answers: readonly Answer[] }, gone: AbortSignal) {
+      const before = new Map(all().map(({ id, reason }) => [id, reason]))
       report = { ...said, at: clock.now() }
+      // Their cards say why. No other computer is woken for that: two that differ would wake each other without end.
+      for (const { id, thread, reason } of all()) if (reason !== before.get(id)) changed(thread)
       for (const { id, outcome } of answers) change(id, { state: STATES[outcome] })
       if (heard === version) {
         await new Promise<void>((done) => {

@@ -16,7 +16,7 @@ const NOTES: NonNullable<Connection['server']> = {
   command: process.execPath,
   args: [join(import.meta.dirname, '../notes-server.ts')],
 }
-const WAITS = 'I can’t use your computer now. As soon as you turn it on, I go on.'
+const WAITS = 'I can’t use your computer now. As soon as I can, I go on.'
 
 /** What the built-in bot does on the person's computer, and says what came back. */
 export function lentDeeds(
