@@ -1,4 +1,4 @@
-import { fact, group, live, looked, toggle } from '../shared/controls.js'
+import { fact, group, live, looked, TRY_LATER, toggle } from '../shared/controls.js'
 import { clock } from '../shared/figures.js'
 
 const ROUTINES = {
@@ -55,7 +55,9 @@ function switched(name, { about, state, isOn, set, inWords, more = () => {} }) {
   async function change(on) {
     const changed = await set(on)
     source.tell(changed)
-    return isOn(changed)
+    // It couldn't be saved.
+    if (isOn(changed) !== on) throw new Error(TRY_LATER)
+    return on
   }
   return [toggle(name, { about, read: async () => isOn(await state()), change }), now]
 }
