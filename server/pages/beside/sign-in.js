@@ -1,5 +1,14 @@
-import { attempt } from '../shared/controls.js'
+import { attempt, TRY_LATER } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+
+/** Nobody could look there, or not in time. */
+const UNREADABLE = 'unreadable'
+
+function cameOf({ ok, reason, imported }) {
+  // The bot's browser may refuse all that it is given.
+  if (reason === UNREADABLE || (ok && imported === 0)) return TRY_LATER
+  return ok ? 'The bot is signed in there now.' : 'You aren’t signed in there in this one.'
+}
 
 /** Has the person choose a browser of theirs, and brings what they are signed in with at a site to the bot's. */
 export async function bringSignIn({ bot, site }) {
@@ -31,7 +40,7 @@ export async function bringSignIn({ bot, site }) {
     attempt(() => browserCookies.offer(about)),
   ])
   if (!offer?.offered || !sources.length) {
-    said.textContent = 'None of your browsers is signed in there.'
+    said.textContent = offer && offer.reason !== UNREADABLE ? 'None of your browsers is signed in there.' : TRY_LATER
     return
   }
   choices.append(
@@ -39,8 +48,7 @@ export async function bringSignIn({ bot, site }) {
       profiles.map(({ id: profile, name: whose }) => {
         const bring = async () => {
           const { value, trouble } = await attempt(() => browserCookies.import({ ...about, source, profile }))
-          said.textContent =
-            trouble ?? (value.ok ? 'The bot is signed in there now.' : 'You aren’t signed in there in this one.')
+          said.textContent = trouble ?? cameOf(value)
         }
         return h(
           'div',
