@@ -65,6 +65,21 @@ test('the person’s word on missing files counts once, also after a restart, an
   await files.close()
 })
 
+test('whoever is asked about missing files can answer also while others are on their way', async (t) => {
+  const { open, put, home, seen } = await computer(t)
+  const names = Array.from({ length: 12 }, (_, at) => `Project/${at}.txt`)
+  for (const name of [...names, 'Other/a.txt', 'Third/a.txt']) put(name)
+  const files = open()
+  await files.share(join(home, 'Project'))
+  for (const name of names) rmSync(join(home, name))
+  await files.share(join(home, 'Other'))
+  put('Project/film.mov')
+  seen.length = 0
+  await files.share(join(home, 'Third'))
+  assert.deepEqual([...new Set(seen.map(({ shared: [project] }) => project?.status))], ['confirm-deletes'])
+  await files.close()
+})
+
 test('a new folder where a moved one was has a copy of its own', async (t) => {
   const { open, put, home, copyOf, filesIn } = await computer(t)
   const files = open()

@@ -164,7 +164,8 @@ export function openDisk({
     return (result: FolderPassResult) => {
       if (clock.now() - told < PROGRESS_MS) return
       told = clock.now()
-      tell(ask('progress', folderId, { ...result, status: 'copying' }))
+      const status = result.pendingDeletes > 0 ? 'confirm-deletes' : 'copying'
+      tell(ask('progress', folderId, { ...result, status }))
     }
   }
 }

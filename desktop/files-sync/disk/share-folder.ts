@@ -35,6 +35,9 @@ export async function shareFolder(pass: SharePass): Promise<FolderPassResult> {
   result.done = result.files - uploads.length - waiting
   result.unfinished = cutShort
   result.againInMs = againInMs
+  const isAnswered = answer === 'keep' || (answer !== undefined && deletes.length <= answer.remove)
+  // The person is asked at once: files that are on their way can take hours.
+  if ((ask || asksFirst) && !isAnswered) result.pendingDeletes = deletes.length
   state.atOnce(() => {
     for (const { path, ...row } of records) state.setBase(folderId, path, row)
     for (const path of forgets) state.dropBase(folderId, path)
@@ -65,15 +68,12 @@ export async function shareFolder(pass: SharePass): Promise<FolderPassResult> {
     },
   ).finally(noteSent)
 
-  const isAnswered = answer !== undefined && answer !== 'keep' && deletes.length <= answer.remove
   if (answer === 'keep') {
     // They stay there as if a bot had made them.
     state.atOnce(() => {
       for (const { path } of deletes) state.dropBase(folderId, path)
     })
-  } else if (deletes.length > 0 && (ask || asksFirst) && !isAnswered) {
-    result.pendingDeletes = deletes.length
-  } else {
+  } else if (result.pendingDeletes === 0) {
     // They are soon done, and the person's word counts for this pass alone.
     await carryOut(deletes, { ...needs, goesOn: () => true }, removeThere)
   }
