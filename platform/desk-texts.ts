@@ -23,6 +23,7 @@ export const englishTexts = {
   downloads: 'Downloads',
   computer: 'Computer',
   empty: 'Nothing here yet',
+  onlyFiles: 'Only files here',
   replace: 'Replace',
   replaceTitle: '“{name}” already exists. Replace it?',
   replaceDetail: 'Its present contents will be lost.',

@@ -25,6 +25,7 @@ export const deskTexts = (t: NativeText, language: string): DeskTexts => ({
   downloads: t('native.picker.downloads'),
   computer: t('native.picker.computer'),
   empty: t('native.picker.empty'),
+  onlyFiles: t('native.picker.onlyFiles'),
   replace: t('native.picker.replace'),
   replaceTitle: t('native.picker.replaceTitle'),
   replaceDetail: t('native.picker.replaceDetail'),

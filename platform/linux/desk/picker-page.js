@@ -28,6 +28,7 @@ shell.on('folder', (folder) => {
   by('path').scrollLeft = by('path').scrollWidth
   by('up').disabled = folder.top
   by('list').classList.toggle('empty', entries.length === 0)
+  by('list').dataset.empty = folder.empty
   by('rows').replaceChildren()
   by('rows').style.height = `${entries.length * rowHeight + 8}px`
   by('list').scrollTop = 0

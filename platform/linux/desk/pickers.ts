@@ -124,6 +124,7 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
     let hidden = false
     let endings = options.endings ?? []
     let turn = 0
+    const wantsFolders = !saving && files?.folder !== false
     const isWanted = (name: string) =>
       saving ||
       (files?.folder === false && (!endings.length || endings.some((ending) => name.toLowerCase().endsWith(ending))))
@@ -141,14 +142,16 @@ export function createPickers({ openSheet, ask, folder, texts }: Needs): Pickers
       turn += 1
       const mine = turn
       try {
-        const entries = await listFolder(
-          path,
-          ({ name, folder }) => (folder || isWanted(name)) && (hidden || !name.startsWith('.')),
-        )
+        let empty = texts.empty
+        const entries = await listFolder(path, ({ name, folder }) => {
+          if (!hidden && name.startsWith('.')) return false
+          if (wantsFolders && !folder) empty = texts.onlyFiles
+          return folder || isWanted(name)
+        })
         if (mine !== turn || !sheet.window.alive()) return
         here = path
         const place = places.findIndex((known) => known.path === path)
-        sheet.send('folder', { path, place, top: path === dirname(path), entries, chosen })
+        sheet.send('folder', { path, place, top: path === dirname(path), entries, empty, chosen })
       } catch {
         note(named((await isFolder(path)) ? texts.unreadable : texts.noFolder, path))
       }
@@ -240,7 +243,7 @@ function drawPicker(options: Picked, places: readonly Place[], texts: DeskTexts)
         ${!files && html`<button id="new" class="small">${texts.newFolder}</button>`}
       </div>
       <form id="making" hidden><input id="made" aria-label="${texts.newFolder}" placeholder="${texts.newFolder}" spellcheck="false" autocomplete="off"><button class="small" type="button" id="create">${texts.create}</button></form>
-      <div id="list" role="listbox" aria-label="${options.title}" aria-multiselectable="${String(files?.many === true)}" tabindex="0" ${name === undefined && html`data-first`} data-empty="${texts.empty}"><div id="rows"></div></div>
+      <div id="list" role="listbox" aria-label="${options.title}" aria-multiselectable="${String(files?.many === true)}" tabindex="0" ${name === undefined && html`data-first`}><div id="rows"></div></div>
     </section>
     <footer>
       <label class="hidden"><input type="checkbox" id="hidden">${texts.hiddenFiles}</label>

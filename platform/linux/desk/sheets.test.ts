@@ -420,6 +420,8 @@ test('files of the wanted kind are chosen by keys and mouse, several at once', a
   const { page } = await shown(1)
   // All that is in a folder is given away only when the person pointed at it.
   await until(() => page.run(`document.querySelector('#finish').disabled`), Boolean)
+  // The files are there, though none of them can be chosen.
+  assert.equal(await page.run(`document.querySelector('#list.empty').dataset.empty`), 'Only files here')
   // They may still have taken it for a place to save something.
   await page.run(`{
     const path = document.querySelector('#path')
