@@ -16,7 +16,12 @@ const WHY = {
   held: () => 'Its updates are on hold there.',
   updating: () => 'It is updating already.',
   'too-soon': () => 'It takes no new update yet. Try again later.',
-  run: ({ status }) => `The update didn’t work, and it went on with ${status?.current ?? 'its old release'}.`,
+  run: ({ status: { current, run } }) => {
+    if (run.outcome === 'rollback-failed') return 'The update didn’t work, nor did the way back. Look at its computer.'
+    const why =
+      run.reason === 'no-room' ? 'There is too little room on its disk for the update' : 'The update didn’t work'
+    return `${why}, and it went on with ${current}.`
+  },
   mismatch: ({ version }) => `It came back with another version${version ? `: ${version}` : ''}.`,
   'not-back': () => 'It doesn’t answer any more. Look at its computer.',
   download: () => 'The update couldn’t be downloaded.',
