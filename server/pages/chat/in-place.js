@@ -5,7 +5,7 @@ import { createConversation } from './conversation.js'
 import { learnFaces, withFaces } from './faces.js'
 import { hear, leave, listAnew } from './heard-there.js'
 import { toldApart } from './told-apart.js'
-import { unsent } from './unsent.js'
+import { livesAt, unsent, waitingFor } from './unsent.js'
 
 const ASK_AGAIN_MS = 30_000
 /** How long a place is left alone that doesn't let this computer in: My Cloud does so only ten times in ten minutes. */
@@ -52,12 +52,13 @@ export async function openInPlace(key, id) {
   const { threadId: thread } = bot
   const called = toldApart(place.bots)[id]
   const at = addressOf(key)
+  livesAt(at, place.bots)
   left[at]?.abort()
   let answered = () => {}
   const closed = new AbortController()
   let isLeft = false
   const endOnceSent = () => {
-    if (isLeft && !unsent().some(({ place }) => place === at)) closed.abort()
+    if (isLeft && !waitingFor(at).length) closed.abort()
   }
   const conversation = createConversation({
     bot,

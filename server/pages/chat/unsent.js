@@ -73,6 +73,18 @@ export const unsent = () =>
     .map((key) => JSON.parse(read(key)))
     .sort((a, b) => a.at - b.at)
 
+/** Who lives in another place now, by its address. */
+const residents = {}
+export function livesAt(at, bots) {
+  residents[at] = bots.map(({ id }) => id)
+}
+
+/** What can be sent to a place now. My Cloud may be that of another account by then: what its bots are to get waits for it. */
+export const waitingFor = (at) =>
+  unsent().filter(
+    ({ place = '', bot, computer: of }) => place === at && of === computer && residents[at]?.includes(bot) !== false,
+  )
+
 /** Those of one place never wait for another's. */
 const deliveries = {}
 export function deliver(at) {
@@ -86,8 +98,7 @@ export function deliver(at) {
  */
 async function deliverTo(at) {
   const refusals = new Map()
-  const waiting = () => unsent().filter((one) => (one.place ?? '') === at && one.computer === computer)
-  for (const { id, bot, thread, text, attachments } of waiting()) {
+  for (const { id, bot, thread, text, attachments } of waitingFor(at)) {
     if (refusals.has(thread)) continue
     try {
       const said = { text, attachments, threadId: thread, sendId: id }
@@ -100,7 +111,7 @@ async function deliverTo(at) {
       const isAtTheDoor = at && error.status === 401
       if (isAtTheDoor || !(error.status >= 400 && error.status < 500)) throw error
       refusals.set(thread, error)
-      const back = waiting().filter((one) => one.thread === thread)
+      const back = waitingFor(at).filter((one) => one.thread === thread)
       for (const one of back) remove(UNSENT + one.id)
       keepDraft(thread, [...back.map((one) => one.text), draft(thread)].filter(Boolean).join('\n'))
       keepPictures(thread, [...back.flatMap((one) => one.attachments ?? []), ...draftPictures(thread)])
