@@ -14,6 +14,16 @@ test('the person signs in by a mailed code, buys a plan in their browser, and op
   await shows('cloud')
 
   await becomes('signed-out')
+  const click = (what: string) => page.run(`document.querySelector('${what}').click()`)
+  // Buying begins with a sign-in, which can fail.
+  hosted.wish({ wishes: [{ at: 'POST /api/cloud/desktop/authorize', answer: { proxy: 502 } }] })
+  await click('[data-to="/settings/plan"]')
+  await pages.showing('A Cloud for your bots')
+  await click('main form button')
+  await pages.showing('If no browser opened')
+  hosted.wish({})
+  await click('[data-to="/settings/account"]')
+
   const send = async (field: string, typed: string, button: string) => {
     await page.run(`document.querySelector('main [name="${field}"]').value = '${typed}'`)
     await page.run(

@@ -1,12 +1,10 @@
 import { action, fact, group, live } from '../shared/controls.js'
 import { own } from '../shared/elements.js'
-import { byMail, inBrowser, NOT_BY_BROWSER } from '../shared/sign-in.js'
+import { byMail, inBrowser, NOT_SIGNED_IN } from '../shared/sign-in.js'
 
 /** Why the sign-in is as it is, where that needs saying. */
 const REASONS = {
-  'signin-failed': NOT_BY_BROWSER,
-  'enrollment-expired': 'Nobody approved this computer in time.',
-  'enrollment-ended': 'This computer wasn’t approved.',
+  ...NOT_SIGNED_IN,
   'signout-local-only':
     'You are signed out here. The service couldn’t be told, so your account may still list this computer.',
   'signout-storage-failed': 'The saved sign-in couldn’t be removed from this computer.',

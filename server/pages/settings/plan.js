@@ -12,6 +12,7 @@ import {
 } from '../shared/new-cloud.js'
 import { planName, price, trialInWords } from '../shared/plan-words.js'
 import { go } from '../shared/route.js'
+import { NOT_SIGNED_IN } from '../shared/sign-in.js'
 import { grown, largerPlan, room } from './larger-plan.js'
 import { use } from './plan-use.js'
 
@@ -61,8 +62,9 @@ export default ({ fwb }) => {
   async function read() {
     look = await cloudAccount?.look()
     const { status, tier, renewal, usage, trial, credit, room } = await cloudPlan.state()
-    const { status: account, clouds, machine, checkout, purchase } = (await cloudAccount?.state()) ?? {}
+    const { status: account, message, clouds, machine, checkout, purchase } = (await cloudAccount?.state()) ?? {}
     return {
+      why: NOT_SIGNED_IN[message],
       ...{ status, tier, renewal, usage, trial, credit, room, account, purchase, offer, newTier },
       ...{ hasClouds: !cloudAccount || clouds?.some(runs), isMade: machine?.status === 'provisioning' },
       checkout: checkout?.done ? undefined : checkout,
@@ -122,10 +124,9 @@ export default ({ fwb }) => {
       { plan: { label: PLAN, options: toChoose(offer.plans), value: offer.recommended } },
       { about: 'You pay in your browser.' },
     )
-  const signIn = () =>
-    action('You aren’t signed in', 'Sign in', () => go('/settings/account'), {
-      about: 'Then your plan and your Clouds show here.',
-    })
+  /** Whoever buys a plan signs in first, and that can fail. */
+  const signIn = ({ why = 'Then your plan and your Clouds show here.' }) =>
+    action('You aren’t signed in', 'Sign in', () => go('/settings/account'), { about: why })
   const inBrowser = ({ status, trial, renewal }) =>
     action('Bills and payment', 'Open in the browser', () => cloudPlan.manage(), {
       main: status === 'attention' || (trial?.keep === 'portal' && !renewal?.cancelled),
@@ -167,7 +168,7 @@ export default ({ fwb }) => {
     const { switchTo, personalAmount } = trial ?? {}
     const way = switchTo ?? (personalAmount && { tier: 'personal', amount: personalAmount })
     return [
-      isSignedOut && !isBuying ? signIn() : fact(inWords(now)),
+      isSignedOut && !isBuying ? signIn(now) : fact(inWords(now)),
       renewal?.cancelled && action('Go on after all', 'Keep my plan', () => cloudPlan.keep().then(renewed)),
       ...paying(now),
       account === 'connected' && (isBuying || isMade) && naming(),

@@ -17,9 +17,9 @@ const BLOCKED = {
 }
 
 /** What came of a checkout. */
-export function inWords({ outcome, blocked }) {
+export function inWords({ outcome, blocked, state }) {
   if (outcome === 'opened') return 'Your browser goes on with it.'
-  if (outcome === 'signing-in') return 'Your browser asks you to sign in first.'
+  if (outcome === 'signing-in' && state.status === 'connecting') return 'Your browser asks you to sign in first.'
   throw new Error(BLOCKED[blocked ?? outcome] ?? TRY_LATER)
 }
 

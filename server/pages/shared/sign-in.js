@@ -7,6 +7,12 @@ const NO_ANSWER = 'The service doesn’t answer. Check that you are online, and 
 /** Of the way by the browser. The app can't tell which of these it was. */
 export const NOT_BY_BROWSER =
   'That didn’t work. If no browser opened, sign in by e-mail. If one did, check that you are online, and that your system’s keyring is unlocked: the sign-in is kept there.'
+/** Why a sign-in in the browser came to nothing, by what the account's state says. */
+export const NOT_SIGNED_IN = {
+  'signin-failed': NOT_BY_BROWSER,
+  'enrollment-expired': 'Nobody approved this computer in time.',
+  'enrollment-ended': 'This computer wasn’t approved.',
+}
 /** What came of a sign-in, or of one of its steps. */
 export const SIGNED_IN = {
   sent: 'The code is on its way to you.',
