@@ -13,7 +13,7 @@ const REASONS = {
 }
 
 const ofAccount = ({ status, message, account, enrollment, reset, unsaved }) => ({
-  status: ['restoring', 'restore-failed'].includes(message) ? message : status,
+  status: ['restoring', 'restore-failed', 'signout-storage-failed'].includes(message) ? message : status,
   reason: REASONS[message],
   email: account?.email,
   code: enrollment?.userCode,
@@ -37,6 +37,8 @@ export default ({ fwb }) => {
         'Unlock your system’s keyring, which keeps it. A minute later you are back.',
       ),
     ],
+    // Why, and what to do about it, stands below.
+    'signout-storage-failed': () => [],
     'signed-out'() {
       // Half a code may stand there when the service has something to say.
       mail ??= byMail({ start: cloudAccount.signInStart, verify: cloudAccount.signInVerify })
