@@ -19,6 +19,7 @@ test('this computer’s screen and the place’s own page each have their channe
   const say = (word: string) => async () => word
   let kind: 'cloud' | 'team' = 'cloud'
   let isUpdate = () => true
+  const signIn = async () => ({ status: 'connecting', enrollment: { userCode: 'ABCDE-FGHJK', expiresAt: 1 } }) as const
   installHomeChannels({
     hub: { answer: claim, answerNow: claim },
     pages: {
@@ -34,7 +35,7 @@ test('this computer’s screen and the place’s own page each have their channe
       repair: say('place') as unknown as HomeWindow['repair'],
     },
     newer: { isUpdate: () => isUpdate() },
-    buttons: { signIn: async () => {}, signOut: async () => {}, remove: async () => 'removed' },
+    buttons: { signIn, signOut: async () => {}, remove: async () => 'removed' },
     operation: async () => null,
     repairLocal: say('here') as unknown as () => Promise<void>,
   })
@@ -50,6 +51,7 @@ test('this computer’s screen and the place’s own page each have their channe
   assert.deepEqual(await open('stranger'), [])
   await assert.rejects(ask('stranger', 'repair'), { message: "home:repair is only available in this app's window" })
   assert.deepEqual([await ask('place', 'repair'), await ask('screen', 'repair')], ['place', 'here'])
+  assert.equal(await ask('place', 'sign-in'), undefined, 'a Cloud’s page has the code of the sign-in')
   kind = 'team'
   assert.deepEqual(await open('place'), ['repair', 'operation'])
 

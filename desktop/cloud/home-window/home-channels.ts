@@ -44,7 +44,8 @@ export function installHomeChannels({
     { channel: 'home:state', mayAsk: screenPage, answer: home.view },
     { channel: 'home:retry', mayAsk: screenPage, answer: (pressed) => home.retry({ pressed: pressed === true }) },
     { channel: 'home:remove', mayAsk: screenPage, answer: buttons.remove },
-    { channel: 'home:sign-in', mayAsk: maySignIn, answer: buttons.signIn },
+    // A Cloud's page never learns the code of a sign-in: whoever has it could approve another account for this computer.
+    { channel: 'home:sign-in', mayAsk: maySignIn, answer: async () => void (await buttons.signIn()) },
     { channel: 'home:repair', mayAsk: homePage, answer: home.repair },
     { channel: 'home:repair', mayAsk: screenPage, answer: repairLocal },
     { channel: 'home:sign-out', mayAsk: (from) => homePage(from) && isOwnShown(), answer: buttons.signOut },
