@@ -57,7 +57,9 @@ test('this computer’s page and My Cloud’s mind the plan; another own Cloud s
     ['keep', [lab?.id], 'kept'],
   ] as const
   for (const [verb, values, outcome] of answers) {
-    assert.equal(((await change(`cloud-plan:${verb}`, ...values)) as { outcome: string }).outcome, outcome)
+    const answer = (await change(`cloud-plan:${verb}`, ...values)) as { outcome: string }
+    assert.equal(answer.outcome, outcome)
+    assert.ok(!JSON.stringify(answer).includes('@'), 'a Cloud’s page learns who the person is')
   }
   await change('cloud-plan:notice-seen')
   assert.deepEqual(

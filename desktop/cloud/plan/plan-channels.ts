@@ -57,8 +57,12 @@ export function installPlanChannels({ hub, senders, client, opened, notices, isH
     { channel: 'cloud-plan:manage', guard: anyOwn, answer: async () => void (await (await opened()).openDashboard()) },
     { channel: 'cloud-plan:upgrade-preview', guard: mine, answer: movingUp('upgradePreview') },
     { channel: 'cloud-plan:upgrade', guard: mine, answer: movingUp('upgrade') },
-    { channel: 'cloud-plan:cancel', guard: mine, answer: async (_, survey) => (await opened()).cancelPlan(survey) },
-    { channel: 'cloud-plan:keep', guard: mine, answer: async () => (await opened()).keepPlan() },
+    {
+      channel: 'cloud-plan:cancel',
+      guard: mine,
+      answer: async (_, survey) => withoutAccount(await (await opened()).cancelPlan(survey)),
+    },
+    { channel: 'cloud-plan:keep', guard: mine, answer: async () => withoutAccount(await (await opened()).keepPlan()) },
     {
       channel: 'cloud-plan:room-not-now',
       guard: mine,
@@ -67,4 +71,9 @@ export function installPlanChannels({ hub, senders, client, opened, notices, isH
     { channel: 'cloud-plan:restart-now', guard: mine, answer: async () => (await opened()).restartNow() },
   ]
   answerRows(hub, rows)
+}
+
+/** The account's state names the person, their Clouds and their teams. A Cloud's page sees the plan alone. */
+function withoutAccount({ state: _, ...answer }: { readonly outcome: string; readonly state?: unknown }) {
+  return answer
 }
