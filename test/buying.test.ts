@@ -23,6 +23,7 @@ test('the person signs in by a mailed code, buys a plan in their browser, and op
   await pages.showing('If no browser opened')
   hosted.wish({})
   await click('[data-to="/settings/account"]')
+  await until('its field', () => page.run(`Boolean(document.querySelector('main [name="email"]'))`))
 
   const send = async (field: string, typed: string, button: string) => {
     await page.run(`document.querySelector('main [name="${field}"]').value = '${typed}'`)
@@ -74,7 +75,10 @@ test('the person signs in by a mailed code, buys a plan in their browser, and op
   const ended = { status: 401, body: { error: 'invalid_token' } }
   hosted.wish({ wishes: [{ at: 'GET /api/cloud/desktop/session', answer: ended }] })
   await cloud.run('fwb.cloudPlan.keep()')
-  await cloud.run('fwb.cloudPlan.signIn()')
+  await cloud.run(`history.pushState(null, '', '/settings/plan'); dispatchEvent(new Event('popstate'))`)
+  await pages.showing('Your sign-in on this computer has ended')
+  await cloud.run(`document.querySelector('main .group button').click()`)
+  await until('the browser', () => opened().at(-1)?.includes('/cloud/desktop?code=') === true)
   await cloud.run('fwb.cloudPlan.signIn()')
   const [first, again] = opened().slice(-2)
   assert.match(first ?? '', /\/cloud\/desktop\?code=/)

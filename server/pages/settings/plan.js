@@ -127,6 +127,11 @@ export default ({ fwb }) => {
   /** Whoever buys a plan signs in first, and that can fail. */
   const signIn = ({ why = 'Then your plan and your Clouds show here.' }) =>
     action('You aren’t signed in', 'Sign in', () => go('/settings/account'), { about: why })
+  /** On My Cloud's page, which has no section about the account. */
+  const signInAgain = () =>
+    action('Your sign-in on this computer has ended', 'Sign in again', () => cloudPlan.signIn(), {
+      about: 'Then your plan shows here.',
+    })
   const inBrowser = ({ status, trial, renewal }) =>
     action('Bills and payment', 'Open in the browser', () => cloudPlan.manage(), {
       main: status === 'attention' || (trial?.keep === 'portal' && !renewal?.cancelled),
@@ -167,8 +172,9 @@ export default ({ fwb }) => {
     const needsPlan = isBuying || !hasClouds || trial?.keep === 'checkout'
     const { switchTo, personalAmount } = trial ?? {}
     const way = switchTo ?? (personalAmount && { tier: 'personal', amount: personalAmount })
+    const standing = isSignedOut && !isBuying ? signIn(now) : fact(inWords(now))
     return [
-      isSignedOut && !isBuying ? signIn(now) : fact(inWords(now)),
+      status === 'signin' && !cloudAccount ? signInAgain() : standing,
       renewal?.cancelled && action('Go on after all', 'Keep my plan', () => cloudPlan.keep().then(renewed)),
       ...paying(now),
       account === 'connected' && (isBuying || isMade) && naming(),
