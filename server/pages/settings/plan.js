@@ -33,7 +33,7 @@ const PAID = {
   held: 'Your payment has arrived. The service looks into it before your plan begins.',
 }
 function inWords({ status, tier, renewal, trial, checkout, purchase, account, hasClouds }) {
-  if (status === 'none' && purchase) return PAID[purchase.state]
+  if (status !== 'paid' && purchase) return PAID[purchase.state]
   if (status === 'none' && checkout)
     return checkout.signIn && account !== 'connected'
       ? `Sign in in your browser. It goes on to the payment for ${planName(checkout.plan)} then.`
