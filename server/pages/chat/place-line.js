@@ -11,11 +11,13 @@ export async function placeLine(fwb) {
     return line
   }
   if (kind !== 'clean') return ''
-  const { status } = await fwb.cloudAccount.state()
+  const { status, message } = await fwb.cloudAccount.state()
   // It may wait here, signed in: its places are listed by its name.
   const [why, button] =
     status === 'connected'
       ? ['Your bots live on in the Cloud of another account of yours.', operation('Places', fwb.accountSheet.open)]
-      : ['Your bots live on in your Cloud. Sign in to be with them again.', operation('Sign in', () => signIn(fwb))]
+      : message === 'restore-failed'
+        ? ['Your bots live on in your Cloud. Unlock your system’s keyring, and you are with them again a minute later.']
+        : ['Your bots live on in your Cloud. Sign in to be with them again.', operation('Sign in', () => signIn(fwb))]
   return h('div', { role: 'status' }, h('p', {}, why), button)
 }

@@ -88,7 +88,9 @@ export function byMail({ name = 'Or by e-mail', start, verify, email, isSent = f
 /** Begins a sign-in from one of the app's own pages. The browser goes on with it, unless it had nothing to open. */
 export async function signIn({ home, cloudAccount }) {
   await home.signIn()
-  const { status } = await cloudAccount.state()
+  const { status, message } = await cloudAccount.state()
+  // Whoever is signed in already only has to unlock it.
+  if (message === 'restore-failed') throw new Error(REFUSED.saved)
   if (status === 'signed-out')
     throw new Error('No browser opened, or the service doesn’t answer. Under Places, you can sign in by e-mail.')
   return 'Your browser asks you the rest.'
