@@ -12,7 +12,7 @@ import {
 } from '../shared/new-cloud.js'
 import { planName, price, trialInWords } from '../shared/plan-words.js'
 import { go } from '../shared/route.js'
-import { NOT_SIGNED_IN } from '../shared/sign-in.js'
+import { NOT_SIGNED_IN, REFUSED } from '../shared/sign-in.js'
 import { grown, largerPlan, room } from './larger-plan.js'
 import { use } from './plan-use.js'
 
@@ -27,6 +27,8 @@ const WORDS = {
   attention: 'There is a problem with your payment. The service’s page says what.',
   unavailable: 'The service doesn’t answer. Your plan shows once it does.',
 }
+/** Why nobody is signed in, by the account's message. */
+const WHY = { ...NOT_SIGNED_IN, 'restore-failed': REFUSED.saved }
 /** Of a payment that has arrived, by how far it is with the service. */
 const PAID = {
   confirming: 'Your payment has arrived. Your plan begins in a moment.',
@@ -64,7 +66,7 @@ export default ({ fwb }) => {
     const { status, tier, renewal, usage, trial, credit, room } = await cloudPlan.state()
     const { status: account, message, clouds, machine, checkout, purchase } = (await cloudAccount?.state()) ?? {}
     return {
-      why: NOT_SIGNED_IN[message],
+      why: WHY[message],
       ...{ status, tier, renewal, usage, trial, credit, room, account, purchase, offer, newTier },
       ...{ hasClouds: !cloudAccount || clouds?.some(runs), isMade: machine?.status === 'provisioning' },
       checkout: checkout?.done ? undefined : checkout,
@@ -172,7 +174,7 @@ export default ({ fwb }) => {
     const needsPlan = isBuying || !hasClouds || trial?.keep === 'checkout'
     const { switchTo, personalAmount } = trial ?? {}
     const way = switchTo ?? (personalAmount && { tier: 'personal', amount: personalAmount })
-    const standing = isSignedOut && !isBuying ? signIn(now) : fact(inWords(now))
+    const standing = isSignedOut && !isBuying ? signIn(now) : fact(now.why ?? inWords(now))
     return [
       status === 'signin' && !cloudAccount ? signInAgain() : standing,
       renewal?.cancelled && action('Go on after all', 'Keep my plan', () => cloudPlan.keep().then(renewed)),
