@@ -148,6 +148,17 @@ test('the sheet of places asks before it removes one, says when a Cloud is ready
   await pages.showing('“Client B” is ready')
   await press('Back')
 
+  // Once its sign-in has ended, there is more to do about an account than to sign out.
+  hosted.wish({
+    wishes: [{ at: 'GET /api/cloud/desktop/session', answer: { status: 401, body: { error: 'invalid_token' } } }],
+  })
+  await account('refresh')
+  await press('Add a place')
+  await press('Back')
+  await pages.showing(`Sign in again as ${one}`)
+  hosted.wish({})
+  await account('refresh')
+
   // The bots are on their way, and My Cloud takes its time.
   studio.wish({ wishes: [{ at: 'PUT /api/cloud-send/kind', after: 600_000 }] })
   hosted.clouds().change(studio.identity(), { moves: true })

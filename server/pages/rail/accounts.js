@@ -88,10 +88,11 @@ export function accounts(email) {
     return came
   }
   function drawMore(active) {
-    const title = email ? `Sign in again as ${email}` : active ? 'Another account' : 'Sign in to Zelk Cloud'
-    const about = active && !email ? 'The one in use stays signed in.' : undefined
+    const again = email ?? (active?.signIn ? active.email : undefined)
+    const title = again ? `Sign in again as ${again}` : active ? 'Another account' : 'Sign in to Zelk Cloud'
+    const about = active && !again ? 'The one in use stays signed in.' : undefined
     const hadKeyboard = more.contains(document.activeElement)
-    more.replaceChildren(signIn(title, about, { email, verify }))
+    more.replaceChildren(signIn(title, about, { email: again, verify }))
     if (hadKeyboard) more.querySelector('summary').focus()
   }
 
