@@ -1,4 +1,5 @@
 import { action, choice, group } from '../shared/controls.js'
+import { saved } from '../shared/new-workspace.js'
 import { chosen, SWATCHES } from '../shared/swatches.js'
 
 /** What the person may change about the place on screen; nothing where the color isn't theirs. */
@@ -13,7 +14,7 @@ export async function placeColor({ workspaces }) {
         about: 'It marks the place wherever your places are listed.',
         options: SWATCHES,
         value: look.swatch ?? 'slate',
-        change: (swatch) => workspaces.color(chosen(swatch)),
+        change: (swatch) => workspaces.color(chosen(swatch)).then(saved),
       }),
     )
   )
