@@ -51,6 +51,8 @@ test('a computer that its organization knows has its models and logo, also while
   await page.run('fwb.organization.refresh()')
   await until('the end of the phone link', async () => !(await isLinked()))
   await assert.rejects(page.run('fwb.companion.start()'), /Acme Works does not allow remote access/)
+  await goTo('/settings/phone')
+  await pages.showing('Acme Works does not allow remote access to this computer')
 
   // The next day, before there is a network.
   app.kill('SIGTERM')

@@ -16,7 +16,7 @@ import type { LinkPart } from '../phone/link-parts.ts'
 import { createPhoneLinkFact } from '../phone/older-phones-fact.ts'
 import { createPairing } from '../phone/pairing.ts'
 import { createRelay } from '../phone/relay/relay.ts'
-import { type RemotePolicy, remotePolicyAllows } from '../phone/remote-policy.ts'
+import { type RemotePolicy, remotePolicyAllows, remoteRefusal } from '../phone/remote-policy.ts'
 import { GATEWAY_PORT } from '../phone/secure-address/secure-address.ts'
 import { createTailnetShare } from '../phone/tailnet/tailnet-share.ts'
 import { checkTailscale } from '../phone/tailnet/tailscale-check.ts'
@@ -118,6 +118,7 @@ export function openPhone({
     createIdleSleep({ link: () => link, log }),
     { name: 'tailnet share', routesChanged: share.apply, shown: () => ({ tailnetShare: share.state() }) },
     secureAddress.part,
+    { name: 'organization', shown: () => ({ refusal: remoteRefusal(organization.remotePolicy()) }) },
   ]
   const link = createPhoneLink({
     ...{ settings, devices, startCompanion, server, isRemoteClient, policy, parts, log },

@@ -50,13 +50,13 @@ export default async ({ fwb, place }) => {
   }
 
   function read(found) {
-    const { enabled, error, pairing, devices = [], devicesUnreadable, connectedDeviceIds = [], port } = found
+    const { enabled, refusal, error, pairing, devices = [], devicesUnreadable, connectedDeviceIds = [], port } = found
     const on = isOn(found)
     const hasEnded = on && !enabled && devices.length > 0
     return {
       ...{
         on,
-        trouble: error ?? (hasEnded && 'what answers them has ended'),
+        trouble: (!enabled && refusal) || error || (hasEnded && 'what answers them has ended'),
         code: pairing?.code,
         port,
         devicesUnreadable,

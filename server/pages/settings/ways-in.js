@@ -62,8 +62,9 @@ export function waysIn(companion, source) {
 
   /** As the person chose it, also while their organization forbids it. */
   const mayOthers = ({ routes }) => routes.tailscale.computers === true
-  function others({ isWanted, origin, problem, isDenied }) {
+  function others({ isWanted, refusal, origin, problem, isDenied }) {
     if (!isWanted) return []
+    if (refusal) return [fact('Its address there', 'None now', refusal)]
     const why = problem ? TAILSCALE[problem] : isDenied && `It could have https, too. ${OPERATOR}`
     const again = async () => void told(await companion.refreshTailscale())
     return [
@@ -85,7 +86,7 @@ export function waysIn(companion, source) {
         mayOthers,
         companion.setTailscaleComputers,
       ),
-      live(source, (state) => ({ isWanted: mayOthers(state), ...state.tailnetShare }), others),
+      live(source, (state) => ({ isWanted: mayOthers(state), refusal: state.refusal, ...state.tailnetShare }), others),
     ),
     only(
       (state) => phonesCome(state) || mayOthers(state),
