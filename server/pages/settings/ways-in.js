@@ -1,4 +1,5 @@
 import { action, fact, group, live, toggle } from '../shared/controls.js'
+import { own } from '../shared/elements.js'
 
 /** A way in that other computers turned on brings phones only while something answers them. */
 export const phonesCome = ({ routes, enabled }) =>
@@ -54,6 +55,7 @@ export function waysIn(companion, source) {
       ['waiting', 'failed'].includes(state) &&
       fact('From anywhere', 'Not yet', RELAY[code] ?? 'The relay doesn’t answer. It is tried again by itself.'),
   ]
+  const name = (there) => [there && fact('This computer’s name there', own(there))]
   const address = (isMissing) => [isMissing && fact('The address', 'None yet', 'See “From any network” below.')]
   const note = (id) =>
     action(`“${WAYS[id][0]}” is on`, 'Keep it', async () => void told(await companion.dismissNotice(id)), {
@@ -111,6 +113,7 @@ export function waysIn(companion, source) {
       way('relay'),
       live(source, ({ routes, relayToken }) => ({ isWanted: routes.relay.on, ...relayToken }), relay),
       way('tailscale'),
+      live(source, ({ routes }) => routes.tailscale.name, name),
       way('https'),
       live(source, ({ routes, managedConnection }) => routes.https.on && !managedConnection.configured, address),
       live(
