@@ -12,7 +12,7 @@ interface State {
   readonly enabled: boolean
   readonly error?: string
   readonly pairing: { readonly code: string } | null
-  readonly devices: readonly { readonly id: string; readonly name: string }[]
+  readonly devices: readonly { readonly id: string; readonly name: string; readonly routes: string }[]
 }
 
 const PHONES = 'http://127.0.0.1:8810'
@@ -38,7 +38,7 @@ test('a phone pairs at home, talks with the bots and goes on after a restart, un
   const { home, start } = await startWorld(t)
   const begin = async () => {
     const { app, page } = await start()
-    return { app, link: (call: string) => page.run(`fwb.companion.${call}`) as Promise<State> }
+    return { app, page, link: (call: string) => page.run(`fwb.companion.${call}`) as Promise<State> }
   }
   const first = await begin()
   assert.ok(await isClosed())
@@ -83,6 +83,16 @@ test('a phone pairs at home, talks with the bots and goes on after a restart, un
     devices.map(({ name }) => name),
     ['Phone', 'Tablet'],
   )
+  await second.page.run(`history.pushState(null, '', '/settings/phone'); dispatchEvent(new PopStateEvent('popstate'))`)
+  await until('the phone to be kept to the network at home', async () => {
+    await second.page.run(`(() => {
+      const box = [...document.querySelectorAll('label')].find(({ innerText }) => innerText.startsWith('Phone may come'))
+      if (!box) [...document.querySelectorAll('button')].find(({ innerText }) => innerText === 'Change…')?.click()
+      if (box?.control.checked) box.click()
+    })()`)
+    const [phone, tablet] = (await second.link('state()')).devices
+    return phone?.routes === 'local' && tablet?.routes === 'any'
+  })
   await second.link('stop()')
   assert.ok(await isClosed())
   const { devices: left } = await second.link(`revoke('${devices[0]?.id}')`)

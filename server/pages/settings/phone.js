@@ -1,5 +1,6 @@
 import { action, fact, group, live, looked, toggle } from '../shared/controls.js'
 import { dateAndTime } from '../shared/figures.js'
+import { knownPhones } from './known-phones.js'
 import { otherComputer } from './other-computer.js'
 import { readyAddress, secureAddress } from './secure-address.js'
 import { phonesCome as isOn, waysIn } from './ways-in.js'
@@ -19,6 +20,7 @@ export default async ({ fwb, place }) => {
   let shown
   const source = looked(state, () => now, { everyMs: LOOK_MS, left: close })
   const now = live(source, read, draw)
+  const rowsOf = knownPhones(companion, source)
 
   async function state() {
     const found = await companion.state()
@@ -59,6 +61,7 @@ export default async ({ fwb, place }) => {
         trouble: (!enabled && refusal) || error || (hasEnded && 'what answers them has ended'),
         code: pairing?.code,
         port,
+        enabled,
         devicesUnreadable,
       },
       devices: devices.map(({ id, name, lastSeenAt }) => ({
@@ -68,10 +71,8 @@ export default async ({ fwb, place }) => {
     }
   }
 
-  function draw({ on, trouble, code, port, devices, devicesUnreadable }) {
-    const known = devices.map(({ id, name, about }) =>
-      action(name, 'Remove', async () => source.tell(await companion.revoke(id)), { about }),
-    )
+  function draw({ on, trouble, code, port, enabled, devices, devicesUnreadable }) {
+    const known = devices.flatMap((device) => rowsOf(device, enabled))
     // The secure address turns it on as well.
     power.querySelector('input').checked = on
     return [
