@@ -66,6 +66,12 @@ test('a phone elsewhere reaches this computer by its secure address, for as long
     // They look elsewhere for their mail.
     await page.run('isLeft = true; location.reload()')
     await until('the page to be back', () => page.run('!window.isLeft'))
+    await send('Sign in', '0000 0000')
+    await until('a word on it', () => page.run(`document.body.innerText.includes('That code is not valid')`))
+    for (const section of ['plan', 'phone'])
+      await page.run(
+        `history.pushState(null, '', '/settings/${section}'); dispatchEvent(new PopStateEvent('popstate'))`,
+      )
     const code = mailedCode(controlPlane)
     await send('Sign in', `${code.slice(0, 4)} ${code.slice(4)}`)
     await until('the address', async () => (await connection()).status === 'ready')

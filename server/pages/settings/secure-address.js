@@ -4,6 +4,8 @@ import { byMail } from '../shared/sign-in.js'
 import { phonesCome } from './ways-in.js'
 
 const STATES = { connecting: 'Being set up', error: 'Doesn’t work now' }
+/** Who has a code. They may be elsewhere to read their mail, also after one that wasn't right. */
+let sentTo
 
 /** By which phones reach this computer on any network, and the account that it comes with. `link` tells how the phone link stands. */
 export function secureAddress({ companion, companionAccount }, link) {
@@ -16,18 +18,20 @@ export function secureAddress({ companion, companionAccount }, link) {
 
   function signIn(email, isSent) {
     isTyping = isSent
+    if (isSent) sentTo = email
     return byMail({
       ...{ name: 'Sign in by e-mail', email, isSent },
       async start(to) {
         email = to
         isTyping = true
-        await companionAccount.requestCode(to)
+        sentTo = (await companionAccount.requestCode(to)).email
         return { outcome: 'sent' }
       },
       async verify(code) {
         const came = phonesCome(await companion.state())
         const signedIn = await companionAccount.verifyCode(email, code)
         isTyping = false
+        sentTo = undefined
         // Turned off meanwhile, phones stay out.
         const stayOut = came && !phonesCome(await companion.state())
         if (!stayOut) await companion.start([])
@@ -52,10 +56,10 @@ export function secureAddress({ companion, companionAccount }, link) {
     }
     const signOut = (about) => action(own(email), 'Sign out', after(companionAccount.signOut), { about })
     if (status === 'signed-out' || problem === 'sign_in') {
-      // They may have been elsewhere to read their mail.
-      const isSent = Boolean(email) && !problem
+      const isSent = Boolean(email) && (!problem || email === sentTo)
       mail ??= signIn(email, isSent)
-      return [message && fact(message), problem !== 'unconfigured' && mail, email && !isSent && signOut()]
+      if (isSent) return [mail]
+      return [message && fact(message), problem !== 'unconfigured' && mail, email && problem === 'sign_in' && signOut()]
     }
     mail = undefined
     const none = paused ? 'Given back: no phone came for a month' : 'Comes with the next phone that you pair'
