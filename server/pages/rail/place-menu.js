@@ -1,4 +1,4 @@
-import { action, choice, entry, fact, group, toggle } from '../shared/controls.js'
+import { action, askAgain, choice, entry, fact, group, toggle } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 import { saved } from '../shared/new-workspace.js'
 import { chosen, SWATCHES } from '../shared/swatches.js'
@@ -21,15 +21,8 @@ export function menu({ place, connect, back }) {
 
   const rows = h('div', { class: 'live' })
   const showAll = () => rows.replaceChildren(...all)
-  /** The yes stands in the place of all else, and the keyboard isn't on it. */
-  const asks = (question, about, yes, run) => () => {
-    const no = action('Leave all as it is', 'Not now', showAll)
-    rows.replaceChildren(
-      action(question, yes, () => run().then(back), { about }),
-      no,
-    )
-    no.querySelector('button').focus()
-  }
+  const asks = (question, about, yes, run) => () =>
+    askAgain(rows, [action(question, yes, () => run().then(back), { about })], 'Leave all as it is', showAll)
   const removing = forget
     ? ['It keeps running, and its bots stay there. You can add it again with a link.', 'Yes, remove it']
     : ['It has ended, and is listed nowhere from then on.', 'Yes, remove it']

@@ -1,4 +1,4 @@
-import { action, entry, fact, group, live } from '../shared/controls.js'
+import { action, askAgain, entry, fact, group, live } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 import { dateAndTime, many, number } from '../shared/figures.js'
 import { closesForAMoment } from '../shared/moment.js'
@@ -68,16 +68,10 @@ export function backups({ companyBackups, organization, relaunch }) {
   }
 
   function remove(backup) {
-    const no = action('Keep it', 'Not now', close)
-    show(
-      backup,
-      action('It is gone for good then', 'Yes, delete it', () =>
-        companyBackups.delete({ id: backup.id, confirmation: 'DELETE' }).then(close),
-      ),
-      no,
+    const yes = action('It is gone for good then', 'Yes, delete it', () =>
+      companyBackups.delete({ id: backup.id, confirmation: 'DELETE' }).then(close),
     )
-    no.querySelector('button').focus()
-    return ''
+    return askAgain(kept, [fact(dateAndTime(backup.createdAt)), yes], 'Keep it', close)
   }
 
   const open = (backup) =>

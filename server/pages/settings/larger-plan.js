@@ -1,4 +1,4 @@
-import { action, entry, group, live, TRY_LATER } from '../shared/controls.js'
+import { action, askAgain, entry, group, live, TRY_LATER } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 import { day, many } from '../shared/figures.js'
 import { PLAN, toChoose } from '../shared/new-cloud.js'
@@ -31,13 +31,8 @@ function larger({ cloudPlan }, { first, source, changed }) {
     if (outcome === 'browser') return 'Your browser goes on with it.'
     if (outcome === 'settled') return UNDER_WAY[status] ?? REFUSED.already_on_plan
     if (outcome !== 'preview') throw refusal({ code })
-    const no = action('Leave your plan as it is', 'Not now', begin)
-    rows.replaceChildren(
-      action(planName(tier), 'Change to it', () => change(tier), { about: costs(preview) }),
-      no,
-    )
-    no.querySelector('button').focus()
-    return ''
+    const yes = action(planName(tier), 'Change to it', () => change(tier), { about: costs(preview) })
+    return askAgain(rows, [yes], 'Leave your plan as it is', begin)
   }
   async function change(tier) {
     const { outcome, code } = await cloudPlan.upgrade(tier, source)

@@ -1,4 +1,4 @@
-import { action, entry, fact, group, live, looked, TRY_LATER } from '../shared/controls.js'
+import { action, askAgain, entry, fact, group, live, looked, TRY_LATER } from '../shared/controls.js'
 import { h, hears } from '../shared/elements.js'
 import { day } from '../shared/figures.js'
 import {
@@ -146,20 +146,16 @@ export default ({ fwb }) => {
     const rows = h('div', { class: 'live' })
     const begin = () => rows.replaceChildren(action('You don’t need it any more', 'Cancel…', ask))
     function ask() {
-      const no = action('Leave your plan as it is', 'Not now', begin)
-      rows.replaceChildren(
-        entry(
-          'Cancel',
-          'Cancel my plan',
-          ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }).then(renewed),
-          {
-            answer: { label: 'Why?', options: reasons },
-            expected: 'What did you expect?',
-          },
-        ),
-        no,
+      const yes = entry(
+        'Cancel',
+        'Cancel my plan',
+        ({ answer, expected }) => cloudPlan.cancel({ answer: answer || null, expected }).then(renewed),
+        {
+          answer: { label: 'Why?', options: reasons },
+          expected: 'What did you expect?',
+        },
       )
-      no.querySelector('button').focus()
+      return askAgain(rows, [yes], 'Leave your plan as it is', begin)
     }
     begin()
     return rows

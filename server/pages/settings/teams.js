@@ -1,5 +1,5 @@
 import { toldApart } from '../chat/told-apart.js'
-import { action, entry, fact, group, live, looked } from '../shared/controls.js'
+import { action, askAgain, entry, fact, group, live, looked } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 import { ask } from '../shared/server.js'
 import { botsHome, ownHomes } from './bots-home.js'
@@ -102,7 +102,7 @@ function intoTeam(teams, here, moves) {
       'Move…',
       ({ bot, team }) => {
         if (!bot) throw new Error('Choose a bot first.')
-        return show(...question(bot, team))
+        return question(bot, team)
       },
       {
         bot: { label: 'Bot', options: { '': 'Choose…', ...Object.fromEntries(may.map(({ id }) => [id, called[id]])) } },
@@ -118,13 +118,13 @@ function intoTeam(teams, here, moves) {
       // How it goes is said below the sections.
       return show(start())
     }
-    return [
+    const yes = [
       fact('It takes along', '', 'Its instructions, skills, files and routines, and your conversations with it.'),
       fact('It leaves in My Cloud', '', 'What it remembers, your connections, and tables that it loaded into Data.'),
       fact('Who can use it there', '', `You and the administrators of ${there}, until you share it.`),
       action(`Move ${called[bot]} to ${there}? It can’t come back.`, 'Move', move),
-      action('Leave it in My Cloud', 'Not now', () => show(choose())),
     ]
+    return askAgain(place, yes, 'Leave it in My Cloud', () => show(choose()))
   }
   show(start())
   return group('Give a bot to a team', 'It works there from then on.', place)

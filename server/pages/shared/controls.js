@@ -33,6 +33,21 @@ export function action(name, button, run, { about, main = false, said, trouble }
 }
 
 /**
+ * Asks for a second yes in the place of all else that `rows` had. The keyboard isn't on it but on what leads `back`, and from
+ * there it returns to where it was.
+ */
+export function askAgain(rows, yes, leave, back) {
+  const toWhatAsked = atWork && keyboardAt(atWork)
+  const no = action(leave, 'Not now', () => {
+    back()
+    toWhatAsked?.()
+  })
+  rows.replaceChildren(...yes, no)
+  no.querySelector('button').focus()
+  return ''
+}
+
+/**
  * A switch for something that is on or off. `read` answers how it is, and `change` may. `onState` tells of what others changed.
  */
 export function toggle(name, { about, read, change, onState }) {
