@@ -114,6 +114,7 @@ export function wireWorkspaces({
     busy,
     trash: shell.desk.trash,
     reserved: () => t(process.platform === 'darwin' ? 'rail.thisMac' : 'rail.thisPc'),
+    whileAway: () => t('native.places.whileAway'),
     allowed,
     remember: (place) => homePlaces.remember(place ?? undefined),
     changed: tell.circlesChanged,

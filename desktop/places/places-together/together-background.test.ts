@@ -4,8 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { createMadeUpClock, settle } from '../../../test/support/made-up-clock.ts'
+import { holdsBots } from '../../this-computer/workspaces/holds-bots.ts'
 import type { ShownPlace } from './clicks.ts'
-import { createTogetherBackground, holdsBots } from './together-background.ts'
+import { createTogetherBackground } from './together-background.ts'
 
 const ada = { id: 'ada' }
 

@@ -1,10 +1,8 @@
-import { join } from 'node:path'
-import * as v from 'valibot'
 import type { Clock } from '../../ground/clock.ts'
-import { jsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
 import { DEFAULT_PROFILE, profileDir } from '../../this-computer/workspaces/folders.ts'
+import { holdsBots } from '../../this-computer/workspaces/holds-bots.ts'
 import type { ShownPlace } from './clicks.ts'
 
 /** After the quiet start of a launch, and for a window that takes longer to load. */
@@ -13,18 +11,6 @@ const TRY_AT_MS = [15_000, 45_000, 120_000] as const
 const TRIES_MS = { from: TRY_AT_MS[0], to: TRY_AT_MS[2] + 1_000 }
 const BUSY_RETRY_MS = 30_000
 const BUSY_TRIES = 20
-
-const bot = v.looseObject({ id: v.string(), hidden: v.optional(v.unknown()), movedTo: v.optional(v.unknown()) })
-
-/** Whether a workspace has a bot that the person sees and that hasn't moved away. */
-export function holdsBots(folder: string): boolean {
-  try {
-    const bots = jsonFile(join(folder, 'bots.json')).read()
-    return Array.isArray(bots) && bots.some((one) => v.is(bot, one) && !one.hidden && !one.movedTo)
-  } catch {
-    return false // There is none.
-  }
-}
 
 /**
  * While the person lives on My Cloud, the bots that stayed here are in a workspace of their own. With the places used

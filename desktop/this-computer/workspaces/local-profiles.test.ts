@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { beforeEach, test } from 'node:test'
 import { settle } from '../../../test/support/made-up-clock.ts'
@@ -64,6 +64,7 @@ function start(home: Home) {
       renameSync(dir, join(computer.home, `trashed-${basename(dir)}`))
     },
     reserved: () => 'This PC',
+    whileAway: () => 'While away',
     allowed: () => facts.allowed,
     remember: (place) => void remembered.push(place),
     changed() {},
@@ -105,6 +106,30 @@ test('the home decides which workspaces there are', async () => {
   assert.deepEqual(await profiles.remove('work'), { outcome: 'gone' })
 })
 
+test('what people made beside their bots’ home elsewhere is still within reach once the bots are back', async () => {
+  const { profiles, facts, rows, remembered, seen, dataDir } = it
+  const folder = profileDir(dataDir, 'default')
+  const first = () => rows(false)[0]
+  mkdirSync(folder, { recursive: true })
+  assert.equal(first()?.id, 'work')
+  writeFileSync(join(folder, 'bots.json'), '[{"id":"ada"}]')
+  assert.deepEqual([first()?.id, first()?.name, profiles.name('default')], ['default', 'While away', 'While away'])
+  facts.home = 'cloud'
+  assert.deepEqual([first()?.name, profiles.name('default')], [null, null])
+
+  facts.home = 'local'
+  assert.equal(await profiles.open('default'), true)
+  // Its last bot goes while it is on screen.
+  writeFileSync(join(folder, 'bots.json'), '[]')
+  assert.deepEqual([rows()[0]?.active, profiles.rename('default', 'Attic')], [true, { outcome: 'saved' }])
+  assert.deepEqual([profiles.name('default'), remembered], ['Attic', [{ profile: 'default' }]])
+  assert.deepEqual(await profiles.remove('default'), { outcome: 'removed' })
+  assert.deepEqual([seen(), first()?.id], [['data-profiles/default', 'data', 'trash default'], 'work'])
+  // Once they leave again, this computer has a clean one as before.
+  facts.home = 'cloud'
+  assert.deepEqual([profiles.standIn(), first()?.name], ['default', null])
+})
+
 test('workspaces are made, named and coloured, those that are listed', () => {
   const { profiles } = it
   assert.deepEqual(profiles.create({ name: 'Lab', color: 'amber' }), { outcome: 'made', id: 'lab' })
@@ -113,7 +138,7 @@ test('workspaces are made, named and coloured, those that are listed', () => {
   assert.deepEqual(profiles.rename('work', 'LAB'), { outcome: 'taken' })
   assert.deepEqual(profiles.recolor('work', 'amber'), { outcome: 'saved' })
   assert.deepEqual(profiles.rename('default', 'Home'), { outcome: 'gone' })
-  assert.deepEqual([profiles.name('work'), profiles.name('default'), profiles.name('x')], ['Office', null, null])
+  assert.deepEqual([profiles.name('work'), profiles.name('x')], ['Office', null])
 })
 
 test('a workspace opens as the home asks for it, and the next launch opens it again', async () => {

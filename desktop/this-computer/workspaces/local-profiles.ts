@@ -9,6 +9,7 @@ import { describeDataDirLease } from '../lease/data-dir-lease.ts'
 import { childLeaseDir } from '../lease/delegation.ts'
 import { type CleanWorkspace, shownId } from './clean-workspace.ts'
 import { DEFAULT_PROFILE, profileDir, profilesDir } from './folders.ts'
+import { holdsBots } from './holds-bots.ts'
 import type { ProfileRegistry } from './profile-registry.ts'
 
 /** Between two looks at what the running server still works on. */
@@ -60,6 +61,8 @@ interface Needs {
   readonly trash: (dir: string) => Promise<unknown>
   /** What this computer's own workspace is called while it has no name. */
   readonly reserved: () => string
+  /** The same once the bots are back, and stand there themselves. */
+  readonly whileAway: () => string
   readonly allowed: () => boolean
   /** Keeps what the next launch opens. */
   readonly remember: (place: { readonly profile: string } | null) => void
@@ -86,7 +89,12 @@ export function createLocalProfiles(needs: Needs) {
   let waiting: Waiting | undefined
 
   const changed = () => runSteps([{ name: "this computer's workspaces", run: needs.changed }], log)
-  const offeredAt = (at: Home, id: string) => at !== null && (at !== 'local' || id !== DEFAULT_PROFILE)
+  const offeredAt = (at: Home, id: string) =>
+    at !== null && (at !== 'local' || id !== DEFAULT_PROFILE || clean.profile() === id || holdsBots(folderOf(id)))
+  const folderOf = (id: string) => profileDir(dataDir(), id)
+  /** With the bots back, this computer's name is that of their place. */
+  const nameOf = ({ id, name }: { readonly id: string; readonly name: string | null }) =>
+    name ?? (id === DEFAULT_PROFILE && home() === 'local' ? needs.whileAway() : null)
   const isListed = (id: string) =>
     allowed() && offeredAt(home(), id) && !clean.isBeingRemoved(id) && registry.get(id) !== null
 
@@ -101,7 +109,7 @@ export function createLocalProfiles(needs: Needs) {
         .filter(({ id }) => offeredAt(at, id))
         .map(({ id, name, color: swatch }) => ({
           id,
-          name,
+          name: nameOf({ id, name }),
           color: swatchColor(swatch),
           swatch,
           ...(id === onScreen && { active: true }),
@@ -122,8 +130,11 @@ export function createLocalProfiles(needs: Needs) {
       const made = registry.create({ name: reserved() })
       return made.ok ? made.profile.id : DEFAULT_PROFILE
     },
-    /** Its own name. */
-    name: (id: string) => registry.get(id)?.name ?? null,
+    /** The one by which it is listed; none for the one that goes by this computer's. */
+    name(id: string): string | null {
+      const entry = registry.get(id)
+      return entry && nameOf(entry)
+    },
 
     /** False when it can't open; nothing when the person chose another place meanwhile. */
     open(id: string, stale = () => false): Promise<boolean | undefined> {
@@ -195,7 +206,9 @@ export function createLocalProfiles(needs: Needs) {
           !wasRunning || ((await moveOff((how) => clean.leave({ from: id, ...how }), stays)) && clean.profile() !== id)
         if (!hasLeft) return { outcome: 'failed' }
         if (!(await putAway(id))) return { outcome: 'failed' }
-        registry.remove(id)
+        // Without it, another workspace would stand for this computer once the bots leave again.
+        if (id === DEFAULT_PROFILE && home() === 'local') registry.renew(id)
+        else registry.remove(id)
         changed()
         const isBackHome = home() === 'local' && clean.profile() === undefined
         if (wasRunning && isBackHome && stays() && !needs.onLocal()) await showLocal()
@@ -316,7 +329,7 @@ export function createLocalProfiles(needs: Needs) {
   }
 
   async function putAway(id: string): Promise<boolean> {
-    const folder = profileDir(dataDir(), id)
+    const folder = folderOf(id)
     if (!existsSync(folder)) return true
     if (isInUse(folder)) {
       log(`local profiles: ${id} not removed (a server runs on its folder)`)

@@ -108,6 +108,15 @@ export function createProfileRegistry({
       )
       return { ok: true }
     },
+    /** Takes its name and colour away. */
+    renew(id: string) {
+      const { profiles, whole } = read()
+      const fresh = { id, name: null, color: null, createdAt: now() }
+      write(
+        profiles.map((entry) => (entry.id === id ? fresh : entry)),
+        whole,
+      )
+    },
     /** Takes it off the list; its folder stays. */
     remove(id: string): boolean {
       const { profiles, whole } = read()
