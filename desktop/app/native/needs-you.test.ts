@@ -46,6 +46,13 @@ test('the main window’s page alone fills the pill, and gets its answers', asyn
   window.focus()
   await clock.pass(180)
   await until('the pill to hide again', () => !pill.state().visible)
+
+  // The app can live on without its window.
+  elsewhere.focus()
+  await until('the pill to show once more', () => pill.state().visible)
+  window.destroy()
+  await clock.pass(180)
+  await until('the pill to hide with the window', () => !pill.state().visible)
   needsYou.close()
   assert.equal(pill.alive(), false)
 })

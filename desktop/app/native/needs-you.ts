@@ -35,8 +35,9 @@ export function installNeedsYou({
     watch(window: AppWindow) {
       window.on('focus', () => pill.setAppFocused(true))
       window.on('blur', () => pill.setAppFocused(false))
-      // The next page has a list of its own: answers to this one's would be lost there.
+      // A page's list goes with it: nobody would hear the answers any more.
       window.page.on('navigated', () => pill.show(undefined))
+      window.on('closed', () => pill.show(undefined))
     },
     close: pill.close,
   }
