@@ -22,6 +22,11 @@ export default ({ fwb, place }) => [
         action('A report for whoever helps you', 'Save…', () =>
           fwb.exportDiagnostics().then((path) => path && 'It is saved.'),
         ),
-      fwb.openLogsFolder && action('Log files', 'Show', () => fwb.openLogsFolder()),
+      fwb.openLogsFolder && action('Log files', 'Show', () => fwb.openLogsFolder().then(shown)),
     ),
 ]
+
+/** Not every computer has a program that opens folders. */
+function shown({ opened, folder }) {
+  if (!opened) throw new Error(`The folder didn’t open. The files are in ${folder}`)
+}
