@@ -81,7 +81,10 @@ export default async ({ fwb }) => {
         { about: 'It stays on this computer, encrypted. A new one takes the place of the one before.', main: true },
       ),
       isDamaged &&
-        action('Some saved keys can’t be read', 'Start again without them…', () => fwb.credentialStore.reset()),
+        action('Some saved keys can’t be read', 'Start again without them…', async () => {
+          const came = await fwb.credentialStore.reset()
+          return came === 'readable' ? 'They can be read again.' : ''
+        }),
     ),
     group(
       'Connected apps',
