@@ -61,7 +61,16 @@ export function ownPlaces({ environments, serverInstall }) {
   }
 
   const folder = ({ id, name, dataDir }) =>
-    action(own(name), 'Forget', () => environments.forget(id).then(draw), { about: own(dataDir) })
+    action(
+      own(name),
+      'Forget',
+      async () => {
+        const answer = await environments.forget(id)
+        if (answer?.ok === false) throw new Error('It is on screen. Go to another place first.')
+        await draw()
+      },
+      { about: own(dataDir) },
+    )
 
   function server({ id, name, origin, ssh }) {
     const text = h('span', { role: 'status' })
