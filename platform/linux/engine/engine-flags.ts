@@ -24,6 +24,8 @@ const disabledFeatures = [
   'PdfSaveToDrive',
   // In place of a server without encryption, whoever has one with it at that host would show in the window.
   'HttpsUpgrades',
+  // Unless the person had clicked in the page before, it would give way to a white one until another site's has drawn itself.
+  'LimitCrossOriginNonActivatedPaintHolding',
 ]
 const enabledFeatures = [
   // On Linux the network's process has no sandbox of its own, and starting it takes 80 ms.

@@ -157,6 +157,27 @@ test('until a page has painted, its window shows its own colour', async () => {
   window.destroy()
 })
 
+test('the page before stays on the screen until another site’s has what it needs to draw itself', async (t) => {
+  const window = windows.make({ title: 'To another site', box })
+  const painted = new Promise((done) => window.on('painted', done))
+  let seen = ''
+  const site = createServer(async ({ url }, response) => {
+    if (url === '/look.css') {
+      await new Promise((done) => setTimeout(done, 300))
+      seen = await colourAt((await (window.page as EnginePage).surface()).id, 300)
+    }
+    const next = '<!doctype html><link rel="stylesheet" href="/look.css">Here'
+    response.end(url === '/before' ? '<body style="background: #654321">' : url === '/look.css' ? '' : next)
+  }).listen(0)
+  t.after(() => site.close())
+  await once(site, 'listening')
+  const { port } = site.address() as AddressInfo
+  await window.page.load(`http://127.0.0.1:${port}/before`)
+  await painted
+  await window.page.load(`http://localhost:${port}/`)
+  assert.equal(seen, '654321')
+})
+
 /** On the screen, so many pixels from the window's left edge. */
 async function colourAt(window: number, x: number) {
   type Corner = { destX: number; destY: number }
