@@ -134,9 +134,9 @@ test('where an update’s packages can’t be had, as without a network, those o
   assert.equal(new Set(owners).size, 1, 'the next update’s packages are the person’s to fetch')
 
   rmSync(join(folder, 'node_modules'), { recursive: true })
-  write('bin/npm', '#!/bin/sh\necho no network >&2\nexit 1')
+  write('bin/npm', '#!/bin/sh\necho no network to $1 >&2\nexit 1')
   const first = spawnSync(join(folder, 'scripts/setup-talkative'), { env, encoding: 'utf8' })
-  assert.match(first.stderr, /^no network\n.*Try again once/, 'a first start says why it ends')
+  assert.match(first.stderr, /^no network to view\n.*Try again once/, 'a first start says soon why it ends')
 })
 
 test('where there is no display, nobody but the person sees the virtual one, also if they start the app with sudo', () => {
