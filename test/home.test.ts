@@ -6,7 +6,7 @@ import { until } from './support/app.ts'
 import { startWorld } from './support/world-app.ts'
 
 test('the app opens the Cloud that the bots moved to, also when that sleeps or was away', async (t) => {
-  const { world, hosted, home, file, start, launch, mailedCode } = await startWorld(t)
+  const { world, hosted, home, file, opened, start, launch, mailedCode } = await startWorld(t)
   const cloud = await world.cloud({ name: 'My Cloud', of: ['ana@example.com'], wakesMs: 1_000 })
   const acme = await world.cloud({ name: 'Acme', kind: 'team' })
   const studio = await world.cloud({ name: 'Studio', of: ['ana@example.com'] })
@@ -65,6 +65,8 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
       buttons = [...document.querySelectorAll('button')].filter((one) => one.innerText.startsWith('${words}'))
       buttons[0].dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: ${detail} }))
       buttons[0].disabled`)
+  await press('Bills and payment', 1)
+  await until('where to pay for it', () => opened().at(-1)?.endsWith('/cloud'))
   await press('Remove from list', 1)
   assert.equal(await press('Yes, remove', 2), false)
   await press('Yes, remove', 1)

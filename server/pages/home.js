@@ -5,7 +5,7 @@ import { closesWithBotsHome, WITH_THEM } from './shared/moment.js'
 import { signIn } from './shared/sign-in.js'
 
 /** This computer's screen: why the person's Cloud isn't shown, and what they can do. The app opens it as soon as it can. */
-const { accountSheet, home } = globalThis.fwb
+const { accountSheet, cloudPlan, home } = globalThis.fwb
 // At once: the app waits for it, and closes.
 if (location.search === '?bots-home') closesWithBotsHome()
 const title = h('h1', { role: 'status' })
@@ -62,14 +62,23 @@ const screens = {
   plan: (name, { machine, member }) => ({
     title: [name, machine === 'payment-problem' ? ' has a payment problem' : ' is stopped'],
     line: member ? 'Its owner can start it again.' : 'Your plan says why.',
-    buttons: [retry],
+    buttons: [member ? retry : toBills],
   }),
   ended: (name, { deleteAt }) => ({
     title: [name, ' has ended'],
     line: deleteAt ? `What it holds is kept until ${day(deleteAt)}.` : 'It doesn’t run any more.',
+    buttons: deleteAt ? [toBills] : [],
   }),
-  checkout: (name) => ({ title: [name, ' isn’t paid for yet'], line: 'Its checkout was never finished.' }),
-  payment: (name) => ({ title: [name, ' has a payment problem'], line: 'It opens again once that is solved.' }),
+  checkout: (name) => ({
+    title: [name, ' isn’t paid for yet'],
+    line: 'Its checkout was never finished.',
+    buttons: [toBills],
+  }),
+  payment: (name) => ({
+    title: [name, ' has a payment problem'],
+    line: 'It opens again once that is solved.',
+    buttons: [toBills],
+  }),
 }
 
 const button = (label, run, look) =>
@@ -89,6 +98,8 @@ const button = (label, run, look) =>
   )
 const retry = () => button('Try again', async () => show(await home.retry(true)))
 const toSignIn = () => button('Sign in', () => signIn(globalThis.fwb))
+/** The service's page, in the person's browser. */
+const toBills = () => button('Bills and payment', () => cloudPlan.manage())
 const REFUSALS = { refused: 'It can’t be removed now.', failed: 'The service didn’t answer. Try again.' }
 /** Asked by a second press: the desktop answers no to every box that a page would open. */
 function remove(name) {

@@ -47,6 +47,7 @@ export const rows: Rows<Hosted> = (hosted) => [
           origin: cloud.machine?.origin ?? null,
           teamId: cloud.kind === 'team' ? cloud.id : null,
           primary: cloud === mine,
+          deleteAfter: cloud.heldUntil,
           removable: cloud.status === 'ended',
           ...(cloud === mine && active && renewalOf(account)),
         })),
