@@ -28,6 +28,9 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   const asked = (server: { asked(): readonly AskedEntry[] }, path: string) =>
     server.asked().filter(({ url }) => url.endsWith(path))
   cloud.power().sleep()
+  const since = Date.now()
+  const update = { kind: 'update', since, until: since + 600_000, expectedAt: since + 60_000 }
+  hosted.clouds().change(cloud.identity(), { operation: update })
   hosted.clouds().end(studio.identity())
   // Its page hung until the app was ended, so it waits for the person.
   const places = JSON.parse(readFileSync(file('environments-custom.json'), 'utf8'))
@@ -94,6 +97,9 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await second.pages.showing('Your bots live on in the Cloud of another account')
   await run(`fwb.accounts.signOut('${view.active.id}')`)
   const back = await second.pages.showing('Signed in as its owner')
+  await cloud.stop()
+  await second.pages.showing('My Cloud is busy. It should be back at')
+  await cloud.start()
   void back.run('fwb.workspaces.thisComputer()').catch(() => {})
   await second.pages.showing('Your team is at home')
   // The bots of My Cloud stand below its own, and one of them is talked to from here.

@@ -23,6 +23,8 @@ interface Kept {
   readonly moves?: boolean
   /** When one that has ended is deleted. */
   readonly heldUntil?: number
+  /** What the service does to it now. */
+  readonly operation?: object | undefined
   /** Of one that was bought: its buyer's address. */
   readonly of?: readonly string[] | undefined
 }
@@ -121,7 +123,7 @@ export function openClouds({
 export type Clouds = ReturnType<typeof openClouds>
 
 /** One Cloud's machine, as the service describes it beside an account. */
-export function summaryOf({ status, machine, moves, heldUntil: until }: Cloud, account?: Account) {
+export function summaryOf({ status, machine, moves, operation, heldUntil: until }: Cloud, account?: Account) {
   if (!machine) return { state: 'setting_up', setup: { step: 'reserving' } }
   if (status !== 'ready') {
     const hold = status === 'ended' && until ? { until, homecoming: account?.movedFrom?.[0] } : undefined
@@ -130,5 +132,11 @@ export function summaryOf({ status, machine, moves, heldUntil: until }: Cloud, a
   const now = machine.power()
   const asleep = { asleep: 'asleep', waking: 'waking' } as const
   const state = asleep[now.state() as keyof typeof asleep] ?? 'awake'
-  return { state: 'ready', origin: machine.origin, moves, power: { state, since: now.since(), sleeps: true } }
+  return {
+    state: 'ready',
+    origin: machine.origin,
+    moves,
+    operation,
+    power: { state, since: now.since(), sleeps: true },
+  }
 }

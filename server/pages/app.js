@@ -44,13 +44,27 @@ async function show([area, section, ...rest], isLeft) {
   const { showSettings } = await import('./settings/settings.js')
   return showSettings({ side, main, place, section, told: chats.told, isLeft })
 }
+
+const KEPT = 'What you write is kept and sent later.'
+let isConnected
+/** The service may have told the desktop what keeps a Cloud down. */
+async function sayWhy() {
+  offline.textContent ||= `Not connected. ${KEPT}`
+  const operation = await fwb?.home?.operation?.().catch(() => undefined)
+  if (isConnected) return
+  const { name = 'My Cloud', expectedAt } = operation ?? {}
+  const at = expectedAt > Date.now() && new Date(expectedAt).toLocaleTimeString('en', { timeStyle: 'short' })
+  const backAt = at ? ` It should be back at ${at}.` : ''
+  offline.replaceChildren(...(operation ? [own(name), ' is busy.', backAt] : ['Not connected.']), ` ${KEPT}`)
+}
 follow({
   heard: chats.heard,
   // That computer knows this one no more, and the page says so as it starts.
   ...(isGuest && { refused: () => location.reload() }),
   connected(yes) {
-    offline.textContent = yes ? '' : 'Not connected. What you write is kept and sent later.'
-    if (!yes) return
+    isConnected = yes
+    if (!yes) return void sayWhy()
+    offline.textContent = ''
     chats.connected()
     showMissing()
   },
