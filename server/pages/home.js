@@ -59,11 +59,14 @@ const screens = {
       : 'This computer is signed out.',
     buttons: [toSignIn],
   }),
-  plan: (name, { machine, member }) => ({
-    title: [name, machine === 'payment-problem' ? ' has a payment problem' : ' is stopped'],
-    line: member ? 'Its owner can start it again.' : 'Your plan says why.',
-    buttons: [member ? retry : toBills],
-  }),
+  plan: (name, { machine, member }) =>
+    machine === 'failed'
+      ? { title: [name, ' couldn’t be set up'], line: 'The service tries again by itself.', buttons: [retry] }
+      : {
+          title: [name, machine === 'payment-problem' ? ' has a payment problem' : ' is stopped'],
+          line: member ? 'Its owner can start it again.' : 'Your plan says why.',
+          buttons: [member ? retry : toBills],
+        },
   ended: (name, { deleteAt }) => ({
     title: [name, ' has ended'],
     line: deleteAt ? `What it holds is kept until ${day(deleteAt)}.` : 'It doesn’t run any more.',
