@@ -100,6 +100,10 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await cloud.stop()
   await second.pages.showing('My Cloud is busy. It should be back at')
   await cloud.start()
+  cloud.power().doze()
+  await back.run(`dispatchEvent(new Event('online'))`)
+  await second.pages.showing('My Cloud sleeps. It wakes when you write.')
+  await cloud.power().wake()
   void back.run('fwb.workspaces.thisComputer()').catch(() => {})
   await second.pages.showing('Your team is at home')
   // The bots of My Cloud stand below its own, and one of them is talked to from here.

@@ -48,7 +48,8 @@ async function show([area, section, ...rest], isLeft) {
 const KEPT = 'What you write is kept and sent later.'
 let isConnected
 /** The service may have told the desktop what keeps a Cloud down. */
-async function sayWhy() {
+async function sayWhy(sleeps) {
+  if (sleeps) return offline.replaceChildren(own(label), ' sleeps. It wakes when you write.')
   offline.textContent ||= `Not connected. ${KEPT}`
   const operation = await fwb?.home?.operation?.().catch(() => undefined)
   if (isConnected) return
@@ -61,9 +62,9 @@ follow({
   heard: chats.heard,
   // That computer knows this one no more, and the page says so as it starts.
   ...(isGuest && { refused: () => location.reload() }),
-  connected(yes) {
+  connected(yes, sleeps) {
     isConnected = yes
-    if (!yes) return void sayWhy()
+    if (!yes) return void sayWhy(sleeps)
     offline.textContent = ''
     chats.connected()
     showMissing()

@@ -69,7 +69,7 @@ addEventListener('online', listenAnew)
 
 /**
  * Hears what changes on the server, or on another place that it forwards to, until the signal: and tells whether it is
- * within reach. `refused` puts right what keeps the page out, and `mayAsk` settles once it may try again.
+ * within reach, or `sleeps`. `refused` puts right what keeps the page out, and `mayAsk` settles once it may try again.
  */
 export async function follow({ at = '', heard, connected, refused = signIn, mayAsk = unlessAsleep, signal }) {
   let pause = 0
@@ -80,9 +80,9 @@ export async function follow({ at = '', heard, connected, refused = signIn, mayA
   while (!signal?.aborted) {
     const { signal: anew } = way
     const ends = signal ? AbortSignal.any([signal, anew]) : anew
-    const status = await listen({ at, heard, reached, signal: ends }).catch(() => 0)
+    const { status, sleeps } = await listen({ at, heard, reached, signal: ends }).catch(() => ({}))
     if (signal?.aborted) return
-    if (!anew.aborted) connected(false)
+    if (!anew.aborted) connected(false, sleeps)
     if (status === 401 || status === 511) await refused(status)
     pause = Math.min(pause * 2 || 500, 30_000)
     await new Promise((done) => {
@@ -97,8 +97,9 @@ export async function follow({ at = '', heard, connected, refused = signIn, mayA
 const unlessAsleep = (status) => status === 503 && personActs()
 
 async function listen({ at, heard, reached, signal }) {
-  const { ok, status, body } = await fetch(`${at}/api/events`, { headers: { 'x-kiv-background': '1' }, signal })
-  if (!ok) return status
+  const answer = await fetch(`${at}/api/events`, { headers: { 'x-kiv-background': '1' }, signal })
+  const { ok, status, headers, body } = answer
+  if (!ok) return { status, sleeps: headers.get('x-kiv-cloud-power') === 'asleep' }
   reached()
   let rest = ''
   for await (const text of body.pipeThrough(new TextDecoderStream())) {
@@ -107,7 +108,7 @@ async function listen({ at, heard, reached, signal }) {
     if (rest.length > LONGEST_LINE) throw new Error('a line without an end')
     for (const line of lines) if (line) heard(JSON.parse(line))
   }
-  return status
+  return { status }
 }
 
 const personActs = () =>
