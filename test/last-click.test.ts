@@ -20,9 +20,22 @@ async function evening(t: { after(run: () => unknown): void }, { keeps = false }
   while (!keeps && life.journal().phase !== 'done') await pass(MINUTE)
   laptop.touch()
 
+  const shown = () => new URL(laptop.shown()).origin
+  const post = (route: string, body: object) =>
+    laptop.fetch(shown() + route, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+    })
   return {
     ...life,
-    shown: () => new URL(laptop.shown()).origin,
+    shown,
+    newWorkspace: (name: string) => laptop.askOnSheet('workspaces:local-new', name),
+    /** A bot of the workspace on screen is busy for so many seconds. */
+    async workFor(seconds: number) {
+      await post('/api/bots', { id: 'busy', name: 'Busy' })
+      await post('/api/bots/busy/messages', { text: `work ${seconds}`, threadId: 'one', sendId: 'one' })
+    },
     async sheet() {
       const { places } = (await laptop.askOnSheet('workspaces:places')) as { places: { id: string; name: string }[] }
       return (name: string) => laptop.clickOnSheet(places.find((place) => place.name === name)?.id ?? '')
@@ -31,17 +44,9 @@ async function evening(t: { after(run: () => unknown): void }, { keeps = false }
 }
 
 test('a workspace that waited for another one’s work leaves the window to the link that was clicked since', async (t) => {
-  const { laptop, cloud, shown } = await evening(t)
-  const newWorkspace = (name: string) => laptop.askOnSheet('workspaces:local-new', name)
-  const post = (route: string, body: object) =>
-    laptop.fetch(shown() + route, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(body),
-    })
+  const { laptop, cloud, shown, newWorkspace, workFor } = await evening(t)
   await newWorkspace('Work')
-  await post('/api/bots', { id: 'busy', name: 'Busy' })
-  await post('/api/bots/busy/messages', { text: 'work 60', threadId: 'one', sendId: 'one' })
+  await workFor(60)
   await newWorkspace('Waits')
   laptop.openLink('marlzelk://cloud')
   await pass(2 * MINUTE)
@@ -145,6 +150,17 @@ test('an account that comes into use without a click on a place takes one sign-i
   await laptop.askOnSheet('accounts:sign-out', active.id)
   await pass(MINUTE)
   assert.equal(codes(), 2)
+})
+
+test('a Cloud that forgot this computer gets it back also while a click waits for a bot’s work', async (t) => {
+  const { laptop, cloud, newWorkspace, workFor } = await evening(t, { keeps: true })
+  await pass(MINUTE)
+  await workFor(3_600)
+  await newWorkspace('Waits')
+  cloud.endSessions()
+  await pass(5 * MINUTE)
+  const { kind } = Object(await (await laptop.see(`${cloud.origin}/api/auth/session`)).json())
+  assert.equal(kind, 'session')
 })
 
 test('whoever signs out and quits at once is signed out, also while nobody answers, and right after a start', async (t) => {

@@ -3,6 +3,7 @@ import type { MenuItem } from '../../platform/desk.ts'
 import type { AppWindow } from '../../platform/windows.ts'
 import { createMenuAction } from '../app/menus/menu-action.ts'
 import type { CloudAccountClient } from '../cloud/cloud-account/cloud-account.ts'
+import { realClock, wait } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import type { RemoteEntry } from '../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../ground/server-identity.ts'
@@ -36,6 +37,8 @@ import type { wireStartupScreen } from './startup-screen.ts'
 import { wireWorkspaces } from './workspaces.ts'
 
 const OWN_SERVER_MS = 3_000
+/** A click on a workspace can wait for hours, until a bot has done its work. */
+const ON_THE_WAY_MS = 60_000
 const ownServer = v.object({ environmentId: v.optional(v.string()) })
 
 interface Needs extends Ground {
@@ -208,8 +211,7 @@ export function wireSwitching(needs: Needs) {
    */
   const reconnectCloud = (origin: string): Promise<boolean> =>
     signIns.inTurn(async () => {
-      await clicks.idle()
-      await home.arrived()
+      await Promise.race([clicks.idle().then(home.arrived), wait(realClock, ON_THE_WAY_MS)])
       return (await sessionAt(origin)) !== undefined || account.reconnectCloud(origin)
     })
   const there = wireNewBotThere({ ...needs, goTo, turn: clicks.turn })
