@@ -139,6 +139,20 @@ test('a server that is clicked just before another account takes over keeps the 
   }
 })
 
+test('another account’s Cloud opens also while a bot works in a workspace on this computer', async (t) => {
+  const { bens, sheet, signInBeside, newWorkspace, workFor, shown } = await evening(t, { keeps: true })
+  await signInBeside('ben@example.com')
+  const click = await sheet()
+  await newWorkspace('Work')
+  await pass(MINUTE)
+  await workFor(3_600)
+  for (const place of ['My Cloud', "Ben's Cloud"]) {
+    click(place)
+    await pass(MINUTE)
+  }
+  assert.equal(shown(), bens.origin)
+})
+
 test('an account that comes into use without a click on a place takes one sign-in code for its Cloud', async (t) => {
   const { laptop, hosted, bens, signInBeside, shown } = await evening(t)
   hosted.wish({ record: true })

@@ -40,7 +40,7 @@ export function wireAccounts({
   lending: () => Pick<ReturnType<typeof wireLending>, 'leaveAccount' | 'goodbyesDone' | 'forget'>
 }) {
   const { life, hub, profiles } = shell
-  const { clicks, openPlace, home } = switching
+  const { clicks, openPlace, home, clean, profiles: workspaces } = switching
   const { packaged } = life.facts
   const opened = Promise.withResolvers<Accounts>()
   let accounts: Accounts | undefined
@@ -66,7 +66,9 @@ export function wireAccounts({
     if (stays() || isHere()) return
     // This computer would send it straight back to the Cloud that it leaves.
     if (home.away()) return home.leave()
-    await succeeds(openPlace(LOCAL_ID, stays))
+    // A workspace that runs is shown as it is: leaving it would wait for its work.
+    const workspace = clean.profile()
+    await succeeds(workspace ? workspaces.open(workspace, stays) : openPlace(LOCAL_ID, stays))
     // A place that was clicked since has the window, although it may not show it yet.
     const { activeId } = places.current()
     const isTaken = activeId !== LOCAL_ID && left.every(({ id }) => id !== activeId)
