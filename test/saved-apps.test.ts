@@ -80,8 +80,15 @@ test('a launcher starts the app with its own window in front, as it was left, wh
   await launch([`marlzelk://app/${idThere}?window=1`]).ended
   await until('the other workspace', async () => (await firstHere()) === idThere)
   await kept.run(`{ const page = document.querySelector('textarea'); page.value = 'milk, eggs'
+    globalThis.told = []
+    new MutationObserver(() => told.push(document.body.innerText)).observe(document.body, { childList: true, subtree: true })
+    document.hasFocus = () => true
+    performance.clearResourceTimings()
     page.dispatchEvent(new Event('input')) }`)
-  await until('word of it', () => kept.run(`document.body.innerText.includes('Not saved')`))
+  await until('more than one try', () => kept.run(`performance.getEntriesByType('resource').length > 2`))
+  const [first, ...others] = (await kept.run('delete document.hasFocus && told')) as string[]
+  assert.match(String(first), /Not saved/)
+  assert.deepEqual(others, [], 'whoever hears the page would hear it each time')
   await launch([`marlzelk://app/${id}?window=1`]).ended
   const saved = `fetch('/api/local-apps/${id}').then((answer) => answer.json()).then(({ text }) => text)`
   await until('what was written', async () => (await kept.run(saved).catch(() => undefined)) === 'milk, eggs')

@@ -14,7 +14,9 @@ const apps = {
       ask(`PATCH ${route}`, { text: page.value }).then(
         () => trouble.replaceChildren(),
         ({ status, message }) => {
-          trouble.replaceChildren(`Not saved. ${message}`)
+          const why = `Not saved. ${message}`
+          // Said once, however often it is tried.
+          if (trouble.textContent !== why) trouble.replaceChildren(why)
           onceBack(save, status)
         },
       ),
@@ -42,7 +44,6 @@ async function show() {
     root.querySelector('textarea')?.focus()
   } catch ({ status, message }) {
     const why = status === 404 ? 'This app isn’t in the workspace that is open now.' : message
-    // Said once, however often it is tried.
     if (root.textContent !== why) root.replaceChildren(h('p', { class: 'lost', role: 'alert' }, why))
     onceBack(show, status)
   }
