@@ -92,8 +92,23 @@ test('a bot at a server of the person’s own answers on this computer’s page,
       document.body.append(frame)
     })`
     assert.equal(await page.run(itsPage), null, 'a page of the server’s counts as this computer’s own')
-    if (sessions.length === 2) await makeBotThere(page)
-    else {
+    if (sessions.length === 2) {
+      await makeBotThere(page)
+      const press = (to: string) =>
+        until(to, () =>
+          page.run(`{ const to = document.querySelector('[data-to="${to}"]'); to?.click(); Boolean(to) }`),
+        )
+      const shows = (bot: string) => page.run(`document.querySelector('main header')?.innerText.includes('${bot}')`)
+      async function toSettingsAndBack() {
+        await press('/settings')
+        await press('/')
+      }
+      await toSettingsAndBack()
+      await until('the bot that was open', () => shows('Ada'))
+      // The person takes its place off the list.
+      await page.run(`fwb.placesTogether.setPlace('${key}', false)`)
+      await until('a bot of this computer’s', () => toSettingsAndBack().then(() => shows('Zelk')))
+    } else {
       // Refused for good, it would keep back all that is written to that place from then on.
       const gone = { status: 409, body: { error: 'Zelk moves to Studio' } }
       office.wish({ wishes: [{ at: 'POST /api/bots', answer: gone }] })

@@ -218,8 +218,9 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
     show(id, thread) {
       const asked = bots.find((one) => one.id === id)
       const had = open ?? before
-      // Behind the list of a narrow window, nobody would see it.
-      const there = !open && !asked && !narrow.matches && before?.there
+      // Behind the list of a narrow window, nobody would see it. Settings can have taken it off the list.
+      const listed = narrow.matches ? [] : [...others.querySelectorAll('[data-to]')].map(({ dataset }) => dataset.to)
+      const there = !open && !asked && listed.find((to) => to === before?.there)
       before = undefined
       const last = bots.some((one) => one.id === had?.bot) ? had : lastWritten(bots)
       const bot = asked ?? bots.find((one) => one.id === last?.bot)
