@@ -344,7 +344,13 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await drafted('A task')
   await opens('^="/chats/"', 'To the bot')
   await opens('$="/new"', 'A task')
-  await drafted('')
+  // Without a way to the server, it waits, and the person goes on to the next one.
+  await again.run(`globalThis.reach = fetch, globalThis.fetch = () => Promise.reject(new TypeError('Failed to fetch'))`)
+  await again.run(`${field}.form.requestSubmit()`)
+  await drafted('More of it')
+  await opens('$="/new"', '')
+  await again.run(`{ globalThis.fetch = reach
+    for (const [name, text] of Object.entries(localStorage)) if (text === 'More of it') localStorage.removeItem(name) }`)
   await opens('^="/chats/"', 'To the bot')
   // The page's storage is nearly full, as after a long text was pasted.
   const drafts = await again.run(`(() => {

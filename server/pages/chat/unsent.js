@@ -49,9 +49,11 @@ export function keepPictures(thread, names) {
 /** The conversation for a bot's next task: one that has only a draft, and so is in no list, or a new one. */
 export function nextTask({ id, tasks }) {
   const itsDraft = new RegExp(`^(?:${DRAFT}|${PICTURES})(task-${id}-\\d+)$`)
+  // One that the server has yet to get is in no list either.
+  const written = [...tasks.map(({ threadId }) => threadId), ...unsent().map(({ thread }) => thread)]
   const begun = [...Object.keys(localStorage), ...inMemory.keys()]
     .flatMap((key) => itsDraft.exec(key)?.[1] ?? [])
-    .find((thread) => !tasks.some(({ threadId }) => threadId === thread))
+    .find((thread) => !written.includes(thread))
   return begun ?? `task-${id}-${crypto.getRandomValues(new Uint32Array(2)).join('')}`
 }
 
