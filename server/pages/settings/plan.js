@@ -10,7 +10,7 @@ import {
   inWords as paid,
   toChoose,
 } from '../shared/new-cloud.js'
-import { planName, price, trialInWords } from '../shared/plan-words.js'
+import { endInWords, lostByCancelling, planName, price, trialInWords } from '../shared/plan-words.js'
 import { go } from '../shared/route.js'
 import { NOT_SIGNED_IN, REFUSED } from '../shared/sign-in.js'
 import { grown, largerPlan, room } from './larger-plan.js'
@@ -44,8 +44,8 @@ function inWords({ status, tier, renewal, trial, checkout, purchase, account, ha
   if (status === 'none' && hasClouds) return 'You pay nothing for your Clouds.'
   if (status !== 'paid') return (status === 'none' && WORDS[account]) || WORDS[status]
   const plan = tier ? planName(tier) : 'this plan'
-  const { cancelled, endsAt, renewsAt } = renewal ?? {}
-  if (cancelled) return `You pay for ${plan}. ${endsAt ? `It ends on ${day(endsAt)}.` : 'It won’t be renewed.'}`
+  const { cancelled, renewsAt } = renewal ?? {}
+  if (cancelled) return `You pay for ${plan}. ${endInWords(renewal)}`
   return `You pay for ${plan}.${renewsAt ? ` It is renewed on ${day(renewsAt)}.` : ''}`
 }
 
@@ -142,7 +142,7 @@ export default ({ fwb }) => {
   const smaller = ({ tier, amount }) =>
     action(`${planName(tier)} instead, for ${price(amount)} a month`, 'Change in the browser', () => cloudPlan.manage())
   /** Only a second yes cancels anything. */
-  function cancel() {
+  function cancel(about) {
     const rows = h('div', { class: 'live' })
     const begin = () => rows.replaceChildren(action('You don’t need it any more', 'Cancel…', ask))
     function ask() {
@@ -154,6 +154,7 @@ export default ({ fwb }) => {
           answer: { label: 'Why?', options: reasons },
           expected: 'What did you expect?',
         },
+        { about },
       )
       return askAgain(rows, [yes], 'Leave your plan as it is', begin)
     }
@@ -194,9 +195,12 @@ export default ({ fwb }) => {
   )
   const change = live(
     plan,
-    ({ usage, renewal }) => ({ plans: usage?.upgrades ?? [], renews: renewal?.cancelled === false }),
-    ({ plans, renews }) => {
-      const rows = [plans.length > 0 && largerPlan(fwb, plans, changed), renews && cancel()].filter(Boolean)
+    ({ usage, renewal }) => ({
+      plans: usage?.upgrades ?? [],
+      lost: renewal?.cancelled === false && lostByCancelling(renewal),
+    }),
+    ({ plans, lost }) => {
+      const rows = [plans.length > 0 && largerPlan(fwb, plans, changed), lost && cancel(lost)].filter(Boolean)
       return rows.length > 0 ? [group('Change your plan', undefined, ...rows)] : []
     },
   )

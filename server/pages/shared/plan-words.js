@@ -1,4 +1,4 @@
-import { day } from './figures.js'
+import { day, many } from './figures.js'
 
 /** The service has it in small letters. */
 export const planName = (tier) => `${tier[0].toUpperCase()}${tier.slice(1)}`
@@ -34,3 +34,19 @@ export const trialInWords = (trial) =>
   TRIALS[trial.state](trial, OWN.includes(trial.tier) ? planName(trial.tier) : 'a Cloud')
     .filter(Boolean)
     .join(' ')
+
+const DAY_MS = 86_400_000
+/** What is lost with a plan, before the person cancels it. `team` is the name of one whose Cloud it pays for. */
+export function lostByCancelling({ trial, keptDays, team }) {
+  const end = `once ${trial ? 'your trial' : 'the time that you paid for'} is over`
+  const stops = team ? `${team} stops for everybody ${end}.` : `Your Cloud stops ${end}.`
+  if (keptDays === null) return stops
+  return `${stops} What is in it is deleted ${keptDays > 0 ? `${many(keptDays, 'day')} later` : 'then'}.`
+}
+/** The same, once they have cancelled it. */
+export function endInWords({ endsAt, keptDays, team }) {
+  if (!endsAt) return 'It won’t be renewed.'
+  const end = `It ends on ${day(endsAt)}.`
+  if (keptDays === null) return end
+  return `${end} What is in ${team ?? 'your Cloud'} is deleted on ${day(endsAt + keptDays * DAY_MS)}.`
+}
