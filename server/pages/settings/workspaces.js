@@ -1,5 +1,6 @@
 import { action, entry, fact, group, live } from '../shared/controls.js'
 import { own } from '../shared/elements.js'
+import { day } from '../shared/figures.js'
 import { newServer } from '../shared/new-server.js'
 import { ABOUT, asked, makeWorkspace } from '../shared/new-workspace.js'
 import { newServerOverSsh } from './over-ssh.js'
@@ -71,9 +72,13 @@ const STATUS = {
 const clouds = (account) =>
   live(
     account,
-    ({ clouds = [] }) => clouds.map(({ name, status, teamId }) => [name, STATUS[status], teamId ? 'Team' : 'Cloud']),
-    (all) => all.map(([name, status, kind]) => fact(name, status, kind)),
+    ({ clouds = [] }) => clouds.map(({ name, status, teamId, deleteAfter }) => ({ name, status, teamId, deleteAfter })),
+    (all) => all.map(cloud),
   )
+function cloud({ name, status, teamId, deleteAfter }) {
+  const kind = teamId ? 'Team' : 'Cloud'
+  return fact(name, STATUS[status], deleteAfter ? `What is in it is deleted on ${day(deleteAfter)}.` : kind)
+}
 
 /** It finds the bots in My Cloud, which is there when this computer is off. */
 const phone = ({ cloudAccount }) =>
