@@ -69,7 +69,12 @@ function forSale(cloudAdd, { canAdd, blocked, plans, count }, source) {
   if (blocked === 'checkout_open') return fact(BLOCKED.checkout_open)
   if (!canAdd)
     return action(BLOCKED[blocked] ?? BLOCKED.signups_closed, 'Tell me once I can', () =>
-      cloudAdd.interest().then(() => 'You will hear of it.'),
+      cloudAdd.interest().then(
+        () => 'You will hear of it.',
+        () => {
+          throw new Error(TRY_LATER)
+        },
+      ),
     )
   return entry(
     '',
