@@ -61,7 +61,7 @@ export const copied = (done) => done !== false && 'Copied.'
 export const furtherCloud = (fwb, { title, source, first = () => [] } = {}) =>
   live(
     buying(fwb),
-    ({ hasCloud, canAdd, blocked, offer, count }) => ({ hasCloud, canAdd, blocked, plans: offer?.plans ?? [], count }),
+    ({ hasCloud, canAdd, blocked, offer, count }) => ({ hasCloud, canAdd, blocked, plans: offer?.plans, count }),
     ({ hasCloud, ...sale }) => (hasCloud ? [group(title, undefined, forSale(fwb.cloudAdd, sale, source))] : first()),
   )
 
@@ -76,6 +76,8 @@ function forSale(cloudAdd, { canAdd, blocked, plans, count }, source) {
         },
       ),
     )
+  if (!plans) return fact('What there is to buy can’t be read now', '', 'Come back here in a minute.')
+  if (plans.length === 0) return fact(BLOCKED.signups_closed)
   return entry(
     '',
     'Continue to checkout',
