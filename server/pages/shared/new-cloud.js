@@ -114,7 +114,7 @@ const forTeams = (cloudAdd, { canAdd, blocked }) =>
         async (to) => {
           const { outcome, blocked } = await cloudAdd.organization(to.name, chosen(to.color))
           if (outcome !== 'added') throw new Error(NOT_MADE[blocked ?? outcome] ?? TRY_LATER)
-          return 'It is set up, and stands among your places.'
+          return 'It is being set up. Once it is ready, it stands among your places.'
         },
         { name: 'Name', color: color() },
         { about: 'Your Team plan pays for it.' },
