@@ -35,12 +35,19 @@ const buying = ({ cloudAdd, workspaces }) => ({
 })
 
 /** The further Cloud that the person has bought, until they open it. */
-export const comingCloud = (fwb, { opened = () => {} } = {}) =>
-  live(
+export function comingCloud(fwb, { opened = () => {} } = {}) {
+  /** When its payment began. Whoever saw it on its way opens it here, also once a note has told of it. */
+  let seen
+  return live(
     buying(fwb),
-    ({ adding }) => (adding && !adding.done ? adding : undefined),
+    ({ adding }) => {
+      if (!adding || (adding.done && adding.startedAt !== seen)) return undefined
+      seen = adding.startedAt
+      return adding
+    },
     (adding) => (adding ? [coming(fwb.cloudAdd, adding, opened)] : []),
   )
+}
 
 function coming(cloudAdd, { name, status, progress, link }, opened) {
   const percent = progress ? `, ${Math.round(progress * 100)} %` : ''
