@@ -49,6 +49,11 @@ const archived = (bots, again) =>
 
 function broughtInto(team, bots, moves) {
   let may = bots.filter(({ stays }) => !stays)
+  // It has at least one, and lists none while it doesn't answer.
+  const nobody = () =>
+    bots.length > 0
+      ? fact('My Cloud has no bot that could come')
+      : fact('No bot could come now', '', 'They come from a Cloud of your own, while it answers.')
   const onTheWay = looked(
     () => moves.teamBringStatus().then(inWords),
     () => rows,
@@ -56,9 +61,7 @@ function broughtInto(team, bots, moves) {
   const rows = h('div', { class: 'live' })
   const draw = () =>
     rows.replaceChildren(
-      may.length > 0
-        ? entry('', 'Bring in', bring, { bot: { label: 'Bot', options: names(may) } })
-        : fact('My Cloud has no bot that could come'),
+      may.length > 0 ? entry('', 'Bring in', bring, { bot: { label: 'Bot', options: names(may) } }) : nobody(),
     )
   async function bring({ bot }) {
     const { started } = await moves.teamBringMove(bot)
