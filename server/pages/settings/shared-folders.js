@@ -9,6 +9,11 @@ const REFUSALS = {
   private: 'There are keys and settings in it. Choose another folder.',
   'already-shared': 'This folder is shared already, or one in it or around it.',
 }
+/** The desktop's refusal has one of these in brackets. */
+function refused({ message }) {
+  const [, why] = /\(([\w-]+)\)\.$/.exec(message) ?? []
+  throw new Error(REFUSALS[why] ?? message)
+}
 const NOW = {
   unavailable: ['Waits', 'Files go there once you are signed in and have a Cloud.'],
   asleep: ['Sleeps', 'Files go on when it wakes.'],
@@ -107,7 +112,7 @@ export function sharedFolders(shared) {
       ]
     if (status === 'missing')
       return [
-        action(label, 'Find it…', () => locate(id).then(() => ''), {
+        action(label, 'Find it…', () => locate(id).then(() => '', refused), {
           about: 'It isn’t where it was on this computer. My Cloud keeps its copy.',
         }),
         action('This folder is no longer needed', 'Stop sharing', stop),
