@@ -1,4 +1,4 @@
-import { action, askAgain, entry, fact, group, live } from '../shared/controls.js'
+import { action, askAgain, entry, fact, group, live, TRY_LATER } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 import { dateAndTime, many, number } from '../shared/figures.js'
 import { closesForAMoment } from '../shared/moment.js'
@@ -17,6 +17,10 @@ const AWAY = {
   home: ({ place }) => [['Your bots live in ', own(place)], 'This computer is backed up once they are home again.'],
 }
 const CONSENT = 'BACK UP THIS WORKSPACE DAILY'
+/** The desktop has words for its own refusals, and none for a portal that doesn't answer. */
+function refused({ message }) {
+  throw new Error(message.includes('CompanyBackupError') ? message : TRY_LATER)
+}
 const megabytes = (bytes) => `${number(Math.max(1, Math.round(bytes / 2 ** 20)))} MB`
 
 /** This computer's workspace in the organization's storage: there, back again, and every day by itself. */
@@ -69,7 +73,7 @@ export function backups({ companyBackups, organization, relaunch }) {
 
   function remove(backup) {
     const yes = action('It is gone for good then', 'Yes, delete it', () =>
-      companyBackups.delete({ id: backup.id, confirmation: 'DELETE' }).then(close),
+      companyBackups.delete({ id: backup.id, confirmation: 'DELETE' }).then(close, refused),
     )
     return askAgain(kept, [fact(dateAndTime(backup.createdAt)), yes], 'Keep it', close)
   }
@@ -130,19 +134,23 @@ export function backups({ companyBackups, organization, relaunch }) {
       },
     )
 
-  const list = () =>
-    live(
-      listed(companyBackups),
-      ({ backups }) => backups.filter(({ status }) => status === 'ready').sort((a, b) => b.createdAt - a.createdAt),
-      (all) =>
-        all.length
-          ? all.map((backup) =>
-              action(dateAndTime(backup.createdAt), 'Open', () => open(backup), {
-                about: [megabytes(backup.sizeBytes), own(` · ${backup.deviceName ?? 'A computer of yours'}`)],
-              }),
-            )
-          : [fact('There is no backup yet')],
+  function list() {
+    const all = listed(companyBackups)
+    return live(
+      all,
+      ({ backups }) =>
+        backups?.filter(({ status }) => status === 'ready').sort((a, b) => b.createdAt - a.createdAt) ?? null,
+      (ready) => {
+        if (!ready) return [action('Your organization doesn’t say which there are', 'Try again', all.again)]
+        if (ready.length === 0) return [fact('There is no backup yet')]
+        return ready.map((backup) =>
+          action(dateAndTime(backup.createdAt), 'Open', () => open(backup), {
+            about: [megabytes(backup.sizeBytes), own(` · ${backup.deviceName ?? 'A computer of yours'}`)],
+          }),
+        )
+      },
     )
+  }
 
   // Without a sign-in there is nothing to say of them.
   const rows = live(
@@ -162,16 +170,20 @@ export function backups({ companyBackups, organization, relaunch }) {
   return area
 }
 
-/** Those in the storage, asked for again once there is another one. */
+/** Those in the storage, asked for again once there is another one, or `again`. */
 function listed({ list, onState }) {
   let last
+  let hear
   return {
-    state: list,
-    onState: (run) =>
-      onState(({ lastBackupAt }) => {
+    state: () => list().catch(() => ({})),
+    onState(run) {
+      hear = run
+      return onState(({ lastBackupAt }) => {
         if (lastBackupAt !== last) list().then(run, () => {})
         last = lastBackupAt
-      }),
+      })
+    },
+    again: () => list().then(hear, refused),
   }
 }
 
