@@ -28,13 +28,16 @@ export async function botsHome({ app, cloudSendPage: moves }) {
     if (ON_THE_WAY.includes(move?.phase)) return { are: 'leaving', on }
     // While another workspace is open here, nobody can list them. The switch works all the same.
     const { bots } = await moves.botChoices().catch(() => ({ bots: [] }))
-    const all = bots.length > 0 ? (await ask('GET /api/bots?messages=1')).bots : []
+    // Another place's page has only that place's own.
+    const all = app.ownPage && bots.length > 0 ? (await ask('GET /api/bots?messages=1')).bots : []
     const called = toldApart(all)
     // The only one there is goes with "all of them".
-    const may = all.filter(({ hidden }) => !hidden).length > 1 ? bots : []
+    const may = !app.ownPage || all.filter(({ hidden }) => !hidden).length > 1 ? bots : []
     return { are: 'here', bots: may.map(({ id, name }) => [id, { label: called[id] ?? name, type: 'checkbox' }]) }
   }
   let hear = () => {}
+  /** Only this computer's page has a card that says how those are getting on. */
+  let areChosen = false
   const now = {
     state: read,
     onState(run) {
@@ -52,13 +55,17 @@ export async function botsHome({ app, cloudSendPage: moves }) {
       fact(theyAre, 'On their way', on ? undefined : 'They stay if you keep them on this computer.'),
     ],
     here: ({ bots }) => [
-      fact(theyAre, 'On this computer'),
+      fact(theyAre, 'On this computer', areChosen && 'Those that you chose go to My Cloud.'),
       action('Move all of them to My Cloud', 'Move', () => moves.moveEverything().then(() => ALL_GO)),
       bots.length > 0 &&
         entry(
           'Move only some of them',
           'Move these',
-          (chosen) => moves.moveBots(Object.keys(chosen)).then(() => 'They are on their way.'),
+          async (chosen) => {
+            await moves.moveBots(Object.keys(chosen))
+            areChosen = !app.ownPage
+            return 'They are on their way.'
+          },
           Object.fromEntries(bots),
         ),
     ],
