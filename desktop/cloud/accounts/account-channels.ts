@@ -23,7 +23,9 @@ interface Needs {
 /** What pages may ask about accounts. None of it switches, nor names an account that waits. */
 export function installAccountChannels({ hub, ownPage, mayKnow, accounts, client, t }: Needs) {
   const active = () => accountInUse(client()?.state())
-  const view = () => ({ active: active() })
+  /** Nobody knows who is signed in while the keyring that keeps it is closed. */
+  const isLocked = () => client()?.state().message === 'restore-failed'
+  const view = () => ({ active: active(), ...(isLocked() && { locked: true }) })
   const withView = <Answer extends object>(answer: Answer) => ('email' in answer ? { ...answer, view: view() } : answer)
   const cut = (value: unknown, most: number) => (typeof value === 'string' ? value.slice(0, most) : '')
 

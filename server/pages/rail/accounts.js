@@ -1,4 +1,4 @@
-import { action, group, live, toldHere } from '../shared/controls.js'
+import { action, fact, group, live, toldHere } from '../shared/controls.js'
 import { h, hears, own } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
 import { byMail, inBrowser, NOT_BY_BROWSER, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
@@ -58,17 +58,18 @@ export function accounts(email) {
   /** What came of the last sign-in, and whether that is news. */
   let added
   let isNew = false
-  let wasSignedIn
+  let before
   const state = oneAtATime(async () => {
-    const [{ active }, byBrowser, { places }] = await Promise.all([
+    const [{ active, locked }, byBrowser, { places }] = await Promise.all([
       fwb.accounts.list(),
       fwb.accounts.addResult(),
       fwb.workspaces.places(),
     ])
     if (byBrowser) ended(byBrowser)
     // What somebody is filling in stays.
-    if (wasSignedIn !== Boolean(active) || isNew) drawMore(active)
-    wasSignedIn = Boolean(active)
+    const who = locked ? 'locked' : Boolean(active)
+    if (before !== who || isNew) drawMore(active, locked)
+    before = who
     isNew = false
     const others = waitingAmong(places)
     const about = active?.signIn ? 'Its sign-in has ended' : others.length > 0 ? 'In use' : 'Signed in'
@@ -87,7 +88,8 @@ export function accounts(email) {
     }
     return came
   }
-  function drawMore(active) {
+  function drawMore(active, locked) {
+    if (locked) return more.replaceChildren(group(undefined, undefined, fact(REFUSED.saved)))
     const again = email ?? (active?.signIn ? active.email : undefined)
     const title = again ? `Sign in again as ${again}` : active ? 'Another account' : 'Sign in to Zelk Cloud'
     const about = active && !again ? 'The one in use stays signed in.' : undefined
@@ -114,7 +116,7 @@ export function accounts(email) {
     const found = await state()
     list.tell(found)
     // The last account has gone, and next comes the way back in.
-    if (hadRows && found.all.length === 0) more.querySelector('summary').focus()
+    if (hadRows && found.all.length === 0) more.querySelector('summary')?.focus()
   }
   hears(more, fwb.accounts.onChanged, readAgain)
   return [now, more]
