@@ -1,6 +1,6 @@
 import { action, askAgain, entry, fact, group, live, looked, TRY_LATER } from '../shared/controls.js'
 import { h, hears } from '../shared/elements.js'
-import { day } from '../shared/figures.js'
+import { day, many } from '../shared/figures.js'
 import {
   comingCloud,
   copied,
@@ -118,14 +118,17 @@ export default ({ fwb }) => {
     )
     return nameRow
   }
-  const buying = ({ checkout, trial, offer }) =>
-    entry(
+  function buying({ checkout, trial, offer, account }) {
+    // Whether a trial is theirs, only their own session says.
+    const free = account === 'connected' && Math.min(...offer.plans.map(({ trialDays = 0 }) => trialDays))
+    return entry(
       checkout ? 'Buy another plan instead' : trial ? 'Go on with a plan' : 'A Cloud for your bots',
       'Buy',
       (chosen) => cloudAccount.checkout(chosen.plan, source).then(paid),
       { plan: { label: PLAN, options: toChoose(offer.plans), value: offer.recommended } },
-      { about: 'You pay in your browser.' },
+      { about: `${free ? `It is free for ${many(free, 'day')}. ` : ''}You pay in your browser.` },
     )
+  }
   /** Whoever buys a plan signs in first, and that can fail. */
   const signIn = ({ why = 'Then your plan and your Clouds show here.' }) =>
     action('You aren’t signed in', 'Sign in', () => go('/settings/account'), { about: why })
