@@ -82,4 +82,4 @@ function cloud({ name, status, teamId, deleteAfter }) {
 
 /** It finds the bots in My Cloud, which is there when this computer is off. */
 const phone = ({ cloudAccount }) =>
-  action('My Cloud on your phone', 'Connect…', () => cloudAccount.connectHomeForPhone())
+  action('My Cloud on your phone', 'Connect…', () => cloudAccount.connectHomeForPhone().then(() => ''))
