@@ -213,7 +213,10 @@ const daily = (companyBackups) =>
         entry(
           'Every day by itself',
           'Turn on',
-          ({ word }) => turn({ enabled: true, confirmation: word }),
+          ({ word }) => {
+            if (word !== CONSENT) throw new Error('Type the words just as they stand here.')
+            return turn({ enabled: true, confirmation: word })
+          },
           { word: `Type ${CONSENT}` },
           { about: message ?? 'The first one goes out in a day.' },
         ),
