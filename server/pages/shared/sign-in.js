@@ -1,5 +1,6 @@
 import { action, entry } from './controls.js'
 import { h, own } from './elements.js'
+import { many } from './figures.js'
 
 const TRY_AGAIN =
   'That didn’t work. Check that you are online, and that your system’s keyring is unlocked: the sign-in is kept there.'
@@ -47,11 +48,17 @@ export const inBrowser = (begin, about = 'Your browser opens and asks you there.
 /** Signing in by a code that the service mails. The field for it comes once one is on its way, or at once if one `isSent`. */
 export function byMail({ name = 'Or by e-mail', start, verify, email, isSent = false }) {
   const step = h('div', { class: 'live' })
+  /** From when on the service sends another one. */
+  let sendsAgainAt
   async function send(to) {
     const sent = await start(to)
     // Nothing is saved before the code is right.
     if (sent.outcome === 'failed') throw new Error(NO_ANSWER)
+    const seconds = Math.ceil((sendsAgainAt - Date.now()) / 1000)
+    if (sent.outcome === 'rate-limited' && seconds > 0)
+      throw new Error(`One went out only just now. Another one can follow in ${many(seconds, 'second')}.`)
     inWords(sent)
+    sendsAgainAt = sent.resendAt
     return sent
   }
   const code = (to, { signupOpen } = {}) => [
