@@ -32,7 +32,7 @@ export const REFUSED = {
   sso: 'Your account signs in with the browser.',
   'two-factor': 'Your account signs in with the browser.',
   'signup-closed': 'No new accounts are made now.',
-  'device-limit': 'Your account is signed in on too many computers.',
+  'device-limit': 'Your account is signed in on too many computers. Sign out on one of them first.',
   blocked: 'Somebody is signed in already, or is just about to be.',
   saved: 'Your saved sign-in can’t be read now. Unlock your system’s keyring.',
 }
