@@ -17,9 +17,20 @@ const AWAY = {
   home: ({ place }) => [['Your bots live in ', own(place)], 'This computer is backed up once they are home again.'],
 }
 const CONSENT = 'BACK UP THIS WORKSPACE DAILY'
-/** The desktop has words for its own refusals, and none for a portal that doesn't answer. */
+const BUSY = 'A bot is at work here, or another backup is. Try again once that is done.'
+/** For what the desktop says of an "installation". */
+const PLAIN = {
+  'Wait for this installation to be available for its daily backup.': BUSY,
+  'Wait for this installation to finish its current work before backing up or restoring.': BUSY,
+  'Cloud backup cancelled. This installation has not been replaced.': 'It was called off. Nothing here has changed.',
+}
+const plain = (message) => Object.entries(PLAIN).find(([said]) => message?.endsWith(said))?.[1] ?? message
 function refused({ message }) {
-  throw new Error(message.includes('CompanyBackupError') ? message : TRY_LATER)
+  throw new Error(plain(message))
+}
+/** The same for what only the portal does: the desktop has no words for one that doesn't answer. */
+function silent({ message }) {
+  throw new Error(message.includes('CompanyBackupError') ? plain(message) : TRY_LATER)
 }
 const megabytes = (bytes) => `${number(Math.max(1, Math.round(bytes / 2 ** 20)))} MB`
 
@@ -44,7 +55,7 @@ export function backups({ companyBackups, organization, relaunch }) {
     return relaunch()
   }
   async function restore(id, confirmation) {
-    const { clientState } = await companyBackups.restore({ id, confirmation })
+    const { clientState } = await companyBackups.restore({ id, confirmation }).catch(refused)
     for (const [key, value] of Object.entries(clientState)) localStorage.setItem(key, value)
     close()
     // Whoever took longer than a click lasts starts it by the button that stands there now.
@@ -54,7 +65,7 @@ export function backups({ companyBackups, organization, relaunch }) {
 
   async function lookInside(backup, { password } = {}) {
     isWayBack = true
-    const { id, summary } = await companyBackups.prepareRestore({ id: backup.id, password })
+    const { id, summary } = await companyBackups.prepareRestore({ id: backup.id, password }).catch(refused)
     const { bots, conversations, messages } = summary
     const inside = [many(bots, 'bot'), many(conversations, 'conversation'), many(messages, 'message')]
     return show(
@@ -73,7 +84,7 @@ export function backups({ companyBackups, organization, relaunch }) {
 
   function remove(backup) {
     const yes = action('It is gone for good then', 'Yes, delete it', () =>
-      companyBackups.delete({ id: backup.id, confirmation: 'DELETE' }).then(close, refused),
+      companyBackups.delete({ id: backup.id, confirmation: 'DELETE' }).then(close, silent),
     )
     return askAgain(kept, [fact(dateAndTime(backup.createdAt)), yes], 'Keep it', close)
   }
@@ -97,7 +108,7 @@ export function backups({ companyBackups, organization, relaunch }) {
       companyBackups,
       ({ busy, kind, pendingRestore, away, message }) => ({
         ...{ busy, kind, pendingRestore, away },
-        trouble: isWayBack ? undefined : message,
+        trouble: isWayBack ? undefined : plain(message),
       }),
       ({ busy, kind, pendingRestore, away, trouble }) => {
         if (pendingRestore)
@@ -126,7 +137,7 @@ export function backups({ companyBackups, organization, relaunch }) {
             'Back up now',
             () => {
               isWayBack = false
-              return companyBackups.create({}).then(() => '')
+              return companyBackups.create({}).then(() => '', refused)
             },
             { trouble },
           ),
@@ -183,7 +194,7 @@ function listed({ list, onState }) {
         last = lastBackupAt
       })
     },
-    again: () => list().then(hear, refused),
+    again: () => list().then(hear, silent),
   }
 }
 
@@ -205,7 +216,7 @@ const daily = (companyBackups) =>
       next: status === 'waiting' && nextBackupAt,
     }),
     ({ enabled, message, next, isAway }) => {
-      const turn = (input) => companyBackups.configureSchedule(input).then(() => '')
+      const turn = (input) => companyBackups.configureSchedule(input).then(() => '', refused)
       const about = message ?? (next ? `The next one: ${dateAndTime(next)}` : undefined)
       if (enabled) return [action('Every day by itself', 'Turn off', () => turn({ enabled: false }), { about })]
       if (isAway) return []
