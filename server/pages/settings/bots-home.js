@@ -26,8 +26,11 @@ export async function botsHome({ app, cloudSendPage: moves }) {
     if (move?.phase === 'keeping' || (moved && on)) return { are: 'coming' }
     if (moved) return { are: 'away' }
     if (ON_THE_WAY.includes(move?.phase)) return { are: 'leaving', on }
+    // Those that another account's My Cloud has, too, go nowhere by themselves. Only this computer's page hears of that.
+    const { available } = app.ownPage ? await moves.botMoveState() : { available: true }
     // While another workspace is open here, nobody can list them. The switch works all the same.
-    const { bots } = await moves.botChoices().catch(() => ({ bots: [] }))
+    const nobody = { bots: [] }
+    const { bots } = available ? await moves.botChoices().catch(() => nobody) : nobody
     // Another place's page has only that place's own.
     const all = app.ownPage && bots.length > 0 ? (await ask('GET /api/bots?messages=1')).bots : []
     const called = toldApart(all)
