@@ -8,7 +8,7 @@ import { ask } from '../shared/server.js'
 /** No page knows whether several accounts are signed in. */
 const ALL_GO = 'They go as soon as they can. While a second account is signed in on this computer, they stay.'
 const ON_THE_WAY = ['copy', 'wait', 'finishing']
-const WITH_ACCOUNT = 'They can come home once the account that they moved with is in use.'
+const WITH_ACCOUNT = 'They can come home once the account that they moved with is in use, and the service answers.'
 const ABOUT = 'In a Cloud they go on working while this computer is off.'
 
 /** Where this computer's bots live, and the way to My Cloud and back. */
