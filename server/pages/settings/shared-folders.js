@@ -15,7 +15,7 @@ function refused({ message }) {
   throw new Error(REFUSALS[why] ?? message)
 }
 const NOW = {
-  unavailable: ['Waits', 'Files go there once you are signed in and have a Cloud.'],
+  unavailable: ['Waits', 'Files go there once you are signed in and a Cloud of yours can be reached.'],
   asleep: ['Sleeps', 'Files go on when it wakes.'],
   'signed-out': ['Signed out', 'Open My Cloud once, and files go on.'],
   offline: ['Doesn’t answer', 'Files go on when it is back.'],
