@@ -22,7 +22,6 @@ const reasons = { '': 'No answer', price: 'Price', feature: 'Something is missin
 
 const WORDS = {
   none: 'You pay for no plan.',
-  signin: 'Sign in again under Account to see your plan.',
   checking: 'Your plan is being checked.',
   attention: 'There is a problem with your payment. The service’s page says what.',
   unavailable: 'The service doesn’t answer. Your plan shows once it does.',
@@ -132,7 +131,6 @@ export default ({ fwb }) => {
   /** Whoever buys a plan signs in first, and that can fail. */
   const signIn = ({ why = 'Then your plan and your Clouds show here.' }) =>
     action('You aren’t signed in', 'Sign in', () => go('/settings/account'), { about: why })
-  /** On My Cloud's page, which has no section about the account. */
   const signInAgain = () =>
     action('Your sign-in on this computer has ended', 'Sign in again', () => cloudPlan.signIn(), {
       about: 'Then your plan shows here.',
@@ -176,7 +174,7 @@ export default ({ fwb }) => {
     const way = switchTo ?? (personalAmount && { tier: 'personal', amount: personalAmount })
     const standing = isSignedOut && !isBuying ? signIn(now) : fact(now.why ?? inWords(now))
     return [
-      status === 'signin' && !cloudAccount ? signInAgain() : standing,
+      status === 'signin' ? signInAgain() : standing,
       renewal?.cancelled && action('Go on after all', 'Keep my plan', () => cloudPlan.keep().then(renewed)),
       ...paying(now),
       account === 'connected' && (isBuying || isMade) && naming(),
