@@ -22,10 +22,12 @@ const ofAccount = ({ status, message, account, enrollment, reset, unsaved }) => 
 /** The page shows by itself how the account stands then. */
 const quiet = (run) => () => run().then(() => '')
 
+/** Whoever waits for the code in their mail may look elsewhere meanwhile, and types it here then. */
+let mail
+
 /** The computer's sign-in to the hosted service. */
 export default ({ fwb }) => {
   const { cloudAccount } = fwb
-  let mail
   const signOut = ({ email }, about) =>
     action(email ? own(email) : 'Your account', 'Sign out', quiet(cloudAccount.signOut), { about })
   const states = {
