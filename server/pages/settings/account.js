@@ -47,8 +47,12 @@ export default ({ fwb }) => {
       return [inBrowser(quiet(cloudAccount.begin)), mail]
     },
     connecting: ({ code }) => [
-      fact('Your browser asks you whether this is you', code, code && 'The page there shows the same code.'),
-      action('No page there?', 'Open it again', quiet(cloudAccount.reopen)),
+      ...(code
+        ? [
+            fact('Your browser asks you whether this is you', code, 'The page there shows the same code.'),
+            action('No page there?', 'Open it again', quiet(cloudAccount.reopen)),
+          ]
+        : [fact('Your browser opens in a moment')]),
       action('Not now', 'Cancel', quiet(cloudAccount.cancel)),
     ],
     connected: (account) => [

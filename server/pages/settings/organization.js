@@ -94,8 +94,12 @@ export default ({ fwb }) => {
       ),
     ],
     connecting: ({ code }) => [
-      fact('Your browser asks you whether this is you', code, code && 'The page there shows the same code.'),
-      code && action('No page there?', 'Open it again', () => organization.reopen().then(() => '')),
+      ...(code
+        ? [
+            fact('Your browser asks you whether this is you', code, 'The page there shows the same code.'),
+            action('No page there?', 'Open it again', () => organization.reopen().then(() => '')),
+          ]
+        : [fact('Your browser opens in a moment')]),
       action('Not now', 'Cancel', () => organization.cancelEnrollment().then(() => '')),
     ],
     // The keyboard goes to the last button, which does the least.
