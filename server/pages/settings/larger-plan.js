@@ -1,4 +1,4 @@
-import { action, askAgain, entry, group, live, TRY_LATER } from '../shared/controls.js'
+import { action, askAgain, entry, fact, group, live, TRY_LATER } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 import { day, many } from '../shared/figures.js'
 import { PLAN, toChoose } from '../shared/new-cloud.js'
@@ -37,7 +37,11 @@ function larger({ cloudPlan }, { first, source, changed }) {
   async function change(tier) {
     const { outcome, code } = await cloudPlan.upgrade(tier, source)
     if (outcome === 'refused' || outcome === 'failed') throw refusal({ code })
-    if (outcome !== 'upgraded') return UNDER_WAY[outcome]
+    if (outcome !== 'upgraded') {
+      // To a second yes, the price would be no longer good.
+      rows.replaceChildren(fact(UNDER_WAY[outcome]))
+      return ''
+    }
     begin()
     changed(tier)
     return ''
