@@ -21,12 +21,13 @@ export function livesElsewhere({ id, name, movedTo: { team } }, trouble) {
   )
 }
 
-/** Each page of the app can open only some places. */
+/** Each page of the app opens places in its own way, and some can't. */
 function wayTo({ id }) {
-  const { app, cloudSendPage, placeMove } = globalThis.fwb ?? {}
+  const { app, cloudAccount, cloudSendPage, placeMove } = globalThis.fwb ?? {}
   if (id === 'my-cloud') return cloudSendPage && (() => cloudSendPage.openMyCloud())
   if (id.startsWith('place-')) return placeMove && (() => placeMove.open(id.replace('place-', '')).then(isOpened))
-  return cloudSendPage && !app.ownPage && (() => cloudSendPage.openTeam(id))
+  const teams = app?.ownPage ? cloudAccount : cloudSendPage
+  return teams && (() => teams.openTeam(id))
 }
 function isOpened({ opened }) {
   if (!opened) throw new Error('It isn’t among your places any more.')
