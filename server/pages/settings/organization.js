@@ -18,6 +18,7 @@ const REASONS = {
   removed: 'The saved sign-in couldn’t be read any more. Sign in again.',
   startFailed: 'Nobody signs in at this address, or it can’t be reached now.',
 }
+const WHOLE_ADDRESS = 'Type the whole address and nothing more, as in https://portal.example.com.'
 const ENDED = 'organization-ended'
 
 /** What the desktop knows only while it reaches the portal: the page shows it until the person leaves the organization. */
@@ -60,7 +61,12 @@ export default ({ fwb }) => {
   function begin({ address }) {
     // If nobody answers there, it only needs mending.
     keep({ address })
-    return organization.begin({ portalOrigin: address }).then(() => '')
+    return organization.begin({ portalOrigin: address }).then(
+      () => '',
+      ({ message }) => {
+        throw new Error(message.includes('exact HTTPS address') ? WHOLE_ADDRESS : message)
+      },
+    )
   }
   const again = () => action('Try now', 'Try again', () => organization.refresh().then(() => ''))
   const news = () =>
