@@ -5,7 +5,7 @@ import { chosen, color } from './swatches.js'
 const STATUS = {
   checkout: 'Waits for its payment in your browser',
   setting_up: 'Being set up',
-  problem: 'Something is wrong. Your plan says what.',
+  problem: 'Something is wrong. “Bills and payment” under Plan says what.',
 }
 const BLOCKED = {
   cap: 'You have as many Clouds as one account can have.',
