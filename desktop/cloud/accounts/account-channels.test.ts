@@ -63,6 +63,8 @@ test('pages learn who is in use and nothing more, and only the app’s own may c
     assert.deepEqual(await ask('own', 'list'), { active })
     assert.deepEqual(await ask('place', 'who'), { signedIn: Boolean(active), email: active && account.email })
   }
+  facts.state = { status: 'unavailable', message: 'restore-failed' }
+  assert.deepEqual(await ask('own', 'list'), { active: undefined, locked: true })
   assert.equal(await ask('stranger', 'who'), undefined)
   for (const channel of channels.filter((name) => name !== 'accounts:who')) {
     await assert.rejects(ask('place', channel.slice('accounts:'.length)), /only available on this app's own page/)
