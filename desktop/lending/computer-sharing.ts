@@ -224,6 +224,8 @@ export function createComputerSharing(needs: LendingNeeds) {
 
     /** Whether the person lets their Clouds run commands here. They may until the person says no. */
     terminalOn: () => grants.terminal() !== false,
+    /** The same for one Cloud. Its grant hears of it only once no pause holds it and the sign-in vouches for it. */
+    lendsTerminal,
     /** Fails when the choice can't be saved; then nothing changes. */
     async lendTerminal(on: boolean) {
       if (core.isClosed() || grants.terminal() === on) return

@@ -25,7 +25,7 @@ export function createLentBrowsing({
   myCloud,
   hasBrowsers,
 }: {
-  readonly sharing: Pick<ComputerSharing, 'cloudState' | 'lendChrome' | 'paused'>
+  readonly sharing: Pick<ComputerSharing, 'cloudState' | 'lendChrome' | 'lendsTerminal' | 'paused'>
   readonly boxes: Pick<LendingBoxes, 'lendChrome'>
   /** Asks the person before it turns on. */
   lendTerminal(on: boolean): Promise<unknown>
@@ -33,11 +33,12 @@ export function createLentBrowsing({
   readonly hasBrowsers: boolean
 }) {
   function view(): LentBrowsing | null {
-    const { enabled, folders, terminal, screen, internet, chrome } = sharing.cloudState(myCloud())
-    if (!enabled) return null
+    const place = myCloud()
+    const { enabled, folders, screen, internet, chrome } = sharing.cloudState(place)
+    if (!place || !enabled) return null
     return {
       folders: folders.map(({ name, path, write, home }) => ({ name, path, write, ...(home && { home }) })),
-      commands: terminal,
+      commands: sharing.lendsTerminal(place),
       ...{ screen, internet, ownBrowsers: internet && hasBrowsers, chrome, paused: sharing.paused() },
     }
   }

@@ -320,4 +320,7 @@ test('My Cloud gets the person’s own browser and commands only after their yes
     await person.answer(answer)
     assert.deepEqual(await asked, now)
   }
+  // Also during a pause, the switch stays where the person put it.
+  sharing.pause()
+  assert.deepEqual(await ask('ours', 'sharing:lend-commands', false), { ...off, paused: true })
 })
