@@ -1,4 +1,5 @@
 import { action, entry, fact, group, live, looked } from '../shared/controls.js'
+import { closesForAMoment } from '../shared/moment.js'
 import { ask } from '../shared/server.js'
 
 /** By their sections in the server's settings. */
@@ -15,6 +16,13 @@ const COMPANIES = {
   rozodav: 'Rozodav',
 }
 const RUNS_ON = { 'sign-in': 'Your sign-in', nothing: 'Nothing yet' }
+
+/** The app itself asks first, and says why it couldn't. */
+async function withoutKeys({ credentialStore }) {
+  const outcome = await credentialStore.reset()
+  if (outcome === 'reset') closesForAMoment('One moment', 'The app closes and opens again.')
+  return outcome === 'readable' ? 'They can be read again.' : ''
+}
 
 /** Which keys there are. What they are, no page learns. */
 const saved = async () =>
@@ -80,11 +88,7 @@ export default async ({ fwb }) => {
         },
         { about: 'It stays on this computer, encrypted. A new one takes the place of the one before.', main: true },
       ),
-      isDamaged &&
-        action('Some saved keys can’t be read', 'Start again without them…', async () => {
-          const came = await fwb.credentialStore.reset()
-          return came === 'readable' ? 'They can be read again.' : ''
-        }),
+      isDamaged && action('Some saved keys can’t be read', 'Start again without them…', () => withoutKeys(fwb)),
     ),
     group(
       'Connected apps',
