@@ -1,4 +1,4 @@
-import { action, entry, fact, group, live, looked } from '../shared/controls.js'
+import { action, attempt, entry, fact, group, live, looked } from '../shared/controls.js'
 import { closesForAMoment } from '../shared/moment.js'
 import { ask } from '../shared/server.js'
 
@@ -15,7 +15,19 @@ const COMPANIES = {
   meta: 'Meta',
   rozodav: 'Rozodav',
 }
+/** What the desktop says of the keyring, for the person. */
+const NOT_SAVED = {
+  'The operating-system credential store is unavailable':
+    'Your system’s keyring isn’t there, which keeps keys safe. Start it, then try again.',
+  'The operating-system credential store could not be read this launch':
+    'Your saved keys can’t be read now, and none can be added to them. Below, you can start again without them.',
+}
 const RUNS_ON = { 'sign-in': 'Your sign-in', nothing: 'Nothing yet' }
+
+async function setKey({ setCredential }, credential, key) {
+  const { trouble } = await attempt(() => setCredential(credential, key))
+  if (trouble) throw new Error(NOT_SAVED[trouble] ?? trouble)
+}
 
 /** The app itself asks first, and says why it couldn't. */
 async function withoutKeys({ credentialStore }) {
@@ -38,7 +50,7 @@ export default async ({ fwb }) => {
       // A second click finds the field empty: what the first one did still stands.
       if (!key.trim() && credential === last) return 'Saved.'
       if (!key.trim()) throw new Error('Paste the key first.')
-      await fwb.setCredential(credential, key)
+      await setKey(fwb, credential, key)
       source.tell(await source.state())
       last = credential
       return 'Saved.'
@@ -47,7 +59,7 @@ export default async ({ fwb }) => {
   const remove = (title, credential, source, whose = title) =>
     action(title, 'Remove…', async () => {
       if (!(await fwb.confirm(`Remove your key for ${whose}? The app can’t bring it back.`))) return ''
-      await fwb.setCredential(credential, '')
+      await setKey(fwb, credential, '')
       source.tell(await source.state())
       return ''
     })
