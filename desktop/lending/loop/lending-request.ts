@@ -23,9 +23,9 @@ export class LendingFailure extends Error {
 
   constructor(
     message: string,
-    { status, problem, why }: Partial<Pick<LendingFailure, 'status' | 'problem' | 'why'>> = {},
+    { status, problem, why, ...more }: Partial<Pick<LendingFailure, 'status' | 'problem' | 'why'>> & ErrorOptions = {},
   ) {
-    super(message)
+    super(message, more)
     this.status = status
     this.problem = problem
     this.why = why
@@ -68,7 +68,8 @@ export function createLendingRequest({
       maxBytes: MOST_BYTES,
       clock,
     })
-    if (answer.outcome === 'nothing') throw answer.error
+    if (answer.outcome === 'nothing')
+      throw new LendingFailure('This server doesn’t answer now. Try again later.', { cause: answer.error })
     const { status } = answer
     if (asleepAnswer(answer)) {
       gateOf(place)?.hold()

@@ -157,7 +157,7 @@ test('Settings choose what a server gets, and whoever else signs in there ends i
 })
 
 test('what the person chose for a server outlasts a second click, a full disk and a drive that is away', async (t) => {
-  const { ask, on, office, person, seen, clock, home, sharing, path, asked } = await open(t)
+  const { ask, on, office, person, seen, clock, home, sharing, path, asked, running } = await open(t)
   const folders = [{ id: crypto.randomUUID(), path: join(home, 'notes'), write: false }]
   async function save(input: object) {
     const saved = ask('ours', 'sharing:save', 'office', input)
@@ -183,6 +183,8 @@ test('what the person chose for a server outlasts a second click, a full disk an
   await clock.pass(SECOND)
   assert.deepEqual([chosen(), asked('office').includes('disconnect')], [[1, true, false, true], false])
   rmSync(path, { recursive: true })
+  running.office.wish({ wishes: [{ at: 'GET /api/auth/session', times: 1, fate: 'lost' }] })
+  await assert.rejects(save({ folders, computer: true }), /This server doesn’t answer/)
 
   renameSync(join(home, 'notes'), join(home, 'away'))
   await save({ folders, computer: true })
