@@ -11,7 +11,9 @@ const ACTIONS = {
   append_file: 'Added to',
   delete_file: 'Deleted',
   run_command: 'Ran',
+  computer_tools: 'Looked what it can do on the screen',
   computer_call: 'Used the screen:',
+  invalid: 'Asked for something unreadable',
 }
 const line = ({ at, action: what, detail, ok }) =>
   `${dateAndTime(at)}: ${ACTIONS[what] ?? 'Asked for'} ${detail}${ok ? '' : ' (didn’t work)'}`
@@ -60,7 +62,10 @@ async function lentServer(sharing, { id, name, origin }) {
       const { enabled, folders, terminal, computer } = now
       // Stopped meanwhile.
       if (!enabled) return now
-      now = (await sharing.save(id, { folders, terminal, computer, ...change(now) })) ?? now
+      const next = { folders, terminal, computer, ...change(now) }
+      if (!next.folders.length && !next.terminal && !next.computer)
+        throw new Error('It has nothing else here. “May use this computer” turns all of it off.')
+      now = (await sharing.save(id, next)) ?? now
       return now
     })
     saved = saving.catch(() => {})
