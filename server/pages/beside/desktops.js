@@ -11,6 +11,8 @@ const APART = 'beside the chat'
 const REASONS = {
   'That Local VM desktop is already open': 'That one is open already.',
   'That desktop workspace slot is already open': 'Two are open already. Close one of them first.',
+  'The desktop viewer must use HTTPS or the local VM address':
+    'Others could read along on the way there. Its address has to begin with https://',
 }
 
 const { desktopViewer, desktopWorkspace } = globalThis.fwb
@@ -41,8 +43,10 @@ desktopViewer.currentState().then((state) => {
 
 async function openAt(address) {
   trouble = ''
-  const url = URL.parse(/^\w+:[/][/]/.test(address) ? address : `http://${address}`)
-  const isHere = LOOPBACK.includes(url?.hostname)
+  const isWhole = /^\w+:[/][/]/.test(address)
+  const typed = URL.parse(isWhole ? address : `http://${address}`)
+  const isHere = LOOPBACK.includes(typed?.hostname)
+  const url = isWhole || isHere ? typed : URL.parse(`https://${address}`)
   const { trouble: refusal } = await attempt(() => (isHere ? openBeside(url) : openApart(url)))
   if (refusal) trouble = REASONS[refusal] ?? (trouble || 'That isn’t the address of a desktop.')
   redraw()
