@@ -25,7 +25,7 @@ export default async ({ fwb }) => {
       ...(await notes(fwb.desktopNotifications)),
       fwb.platform === 'darwin' && mic !== 'granted'
         ? microphone(fwb, mic)
-        : fact('Hear you', inWords(pageMic), 'Only while you talk to a bot.'),
+        : fact('Hear you', WORDS[pageMic] ?? 'You are asked first', 'Only while you talk to a bot.'),
     ),
     fwb.talkShortcut && group('Talk', undefined, ...(await talk(fwb.talkShortcut))),
   ]
