@@ -1,6 +1,7 @@
 import { action, choice, fact, group, live, looked, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 import { dateAndTime } from '../shared/figures.js'
+import { isOwn } from './own-places.js'
 import { pause } from './pause.js'
 
 const ACTIONS = {
@@ -31,7 +32,10 @@ export function lentServers(fwb, { isLent }) {
 async function groups({ computerSharing: sharing, environments }, isLent) {
   const [servers, { environments: places }] = await Promise.all([sharing.servers(), environments.state()])
   const [first] = servers
-  const all = first ? pause(sharing, { read: () => first.paused }) : fact('Now', 'None yet')
+  const isSaved = places.some((place) => place.origin && isOwn(place))
+  const all = first
+    ? pause(sharing, { read: () => first.paused })
+    : fact('Now', 'None yet', isSaved && 'One that doesn’t answer now isn’t listed.')
   const lent = servers.map(({ id }) => lentServer(sharing, find(places, id)))
   return [
     // Once My Cloud uses this computer, too, the pause stands above.
