@@ -1,4 +1,4 @@
-import { attempt, TRY_LATER } from '../shared/controls.js'
+import { action, attempt, TRY_LATER } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
 
 /** Nobody could look there, or not in time. */
@@ -6,7 +6,7 @@ const UNREADABLE = 'unreadable'
 
 function cameOf({ ok, reason, imported }) {
   // The bot's browser may refuse all that it is given.
-  if (reason === UNREADABLE || (ok && imported === 0)) return TRY_LATER
+  if (reason === UNREADABLE || (ok && imported === 0)) throw new Error(TRY_LATER)
   return ok ? 'The bot is signed in there now.' : 'You aren’t signed in there in this one.'
 }
 
@@ -45,18 +45,12 @@ export async function bringSignIn({ bot, site }) {
   }
   choices.append(
     ...sources.flatMap(({ id: source, name, profiles }) =>
-      profiles.map(({ id: profile, name: whose }) => {
-        const bring = async () => {
-          const { value, trouble } = await attempt(() => browserCookies.import({ ...about, source, profile }))
-          said.textContent = trouble ?? cameOf(value)
-        }
-        return h(
-          'div',
-          { class: 'setting' },
-          h('div', { class: 'named' }, h('span', {}, own(name)), h('span', { class: 'soft' }, own(whose))),
-          h('button', { class: 'quiet', onclick: bring }, 'Bring'),
-        )
-      }),
+      // It can take minutes: their browser’s keyring may ask them first.
+      profiles.map(({ id: profile, name: whose }) =>
+        action(own(name), 'Bring', () => browserCookies.import({ ...about, source, profile }).then(cameOf), {
+          about: own(whose),
+        }),
+      ),
     ),
   )
 }
