@@ -75,7 +75,7 @@ follow({
 const openSettings = (section) => go(`/settings/${section ?? ''}`)
 const asked = new URLSearchParams(location.search)
 /** With a server's id, what that one may use of this computer. */
-const openPlaces = (server) => openSettings(server ? 'lending' : 'workspaces')
+const openPlaces = (server) => openSettings(server ? `lending/${encodeURIComponent(server)}` : 'workspaces')
 if (asked.has('share-computer')) openPlaces(asked.get('share-computer'))
 else if (asked.has('desktop-settings')) openSettings(asked.get('desktop-settings'))
 fwb?.onOpenAppSettings(openSettings)

@@ -23,7 +23,13 @@ const line = ({ at, action: what, detail, ok }) =>
 export function lentServers(fwb, { isLent }) {
   const area = h('div')
   groups(fwb, isLent).then(
-    (all) => area.append(...all),
+    (all) => {
+      area.append(...all)
+      // Its own page led here.
+      const meant = all.find(({ id }) => id && location.pathname.endsWith(`/${id}`))
+      meant?.scrollIntoView()
+      meant?.querySelector('input').focus({ preventScroll: true })
+    },
     () => area.append(h('p', { class: 'trouble', role: 'alert' }, 'Your own servers can’t be shown now.')),
   )
   return area
@@ -132,5 +138,5 @@ async function lentServer(sharing, { id, name, origin }) {
     },
   })
   draw()
-  return group(name, undefined, use, waits, details)
+  return Object.assign(group(name, undefined, use, waits, details), { id })
 }
