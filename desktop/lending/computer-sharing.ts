@@ -142,7 +142,9 @@ export function createComputerSharing(needs: LendingNeeds) {
   const state = (id: string): SharingState => {
     const { enabled = false, folders = [], terminal = false, computer = false, own } = grants.of(id) ?? {}
     const ours = own && { own, ...(grants.paused() && { paused: true as const }) }
-    return { enabled, folders, terminal, computer, ...ours, ...loops.status(id) }
+    const { reason } = grants.grant(id)?.stopped ?? {}
+    const ended = reason && reason !== 'you' && { problem: reason }
+    return { enabled, folders, terminal, computer, ...ours, ...ended, ...loops.status(id) }
   }
 
   function cloudState(place: RemoteEntry | undefined): CloudLendingState {

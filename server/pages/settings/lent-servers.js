@@ -16,6 +16,15 @@ const ACTIONS = {
   computer_call: 'Used the screen:',
   invalid: 'Asked for something unreadable',
 }
+/** Why it ended by itself. */
+const ENDED = {
+  'not-own': 'Others sign in there now, too.',
+  'machine-changed': 'Another server answers at its address now.',
+}
+function standOf({ enabled, connected, paused, problem, error }) {
+  if (!enabled) return ENDED[problem] && ['Ended', ENDED[problem]]
+  return !connected && !paused && ['Not yet', error ?? 'That server hasn’t taken this computer yet.']
+}
 const line = ({ at, action: what, detail, ok }) =>
   `${dateAndTime(at)}: ${ACTIONS[what] ?? 'Asked for'} ${detail}${ok ? '' : ' (didn’t work)'}`
 
@@ -116,11 +125,7 @@ async function lentServer(sharing, { id, name, origin }) {
     () => sharing.state(id),
     () => waits,
   )
-  const waits = live(
-    state,
-    ({ enabled, connected, paused }) => enabled && !connected && !paused,
-    (isWaiting) => [isWaiting && fact('Now', 'Not yet', 'That server hasn’t taken this computer yet.')],
-  )
+  const waits = live(state, standOf, (stands) => [stands && fact('Now', ...stands)])
   const use = toggle('May use this computer', {
     about: new URL(origin).host,
     read: () => now.enabled,
