@@ -15,8 +15,11 @@ const COMPANIES = {
   meta: 'Meta',
   rozodav: 'Rozodav',
 }
-/** What the desktop says of the keyring, for the person. */
+const NO_ANSWER = 'This computer’s server didn’t answer in time. Please try again.'
+/** What the desktop says of it and of the keyring, for the person. */
 const NOT_SAVED = {
+  'The embedded bot server is unavailable': NO_ANSWER,
+  'The operation was aborted due to timeout': NO_ANSWER,
   'The operating-system credential store is unavailable':
     'Your system’s keyring isn’t there, which keeps keys safe. Start it, then try again.',
   'The operating-system credential store could not be read this launch':
