@@ -8,6 +8,8 @@ const AWAITS_PLUGIN = 'linux-hyprland-plugin-required'
 export function screenControl({ platform, localControl: control, getCapabilities, onCapabilitiesChanged }) {
   const choice = toggle('Let bots use them', {
     read: async () => (await control.status()).enabled,
+    // The tray turns it on, too, and a bot that asks for it.
+    onState: (run) => onCapabilitiesChanged(({ localComputer }) => run(localComputer.enabled)),
     async change(on) {
       const { enabled, status, message } = await (on ? control.enable() : control.disable())
       // Why it can't work on this desktop stands below.
