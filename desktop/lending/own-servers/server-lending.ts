@@ -21,6 +21,8 @@ const ASKED_MS = 30_000
 const LISTED_MS = 3_000
 const NAME_MOST = 60
 const SHOWN_ACTIVITY = 50
+/** It is off, or this app isn't signed in there any more. */
+const UNTOLD = 'That server doesn’t say now whether it is yours alone. Open it once, then try again.'
 /** What the switch lends. Folders and commands are chosen in Settings. */
 const AT_FIRST = { folders: [], terminal: false, computer: true } as const
 
@@ -91,6 +93,11 @@ export function createServerLending(needs: ServerLendingNeeds) {
     return why
   }
   const isOwn = async (place: RemoteEntry) => (await refusalOf(place)) === null
+
+  async function requireOwn(place: RemoteEntry) {
+    const why = await refusalOf(place)
+    if (why) throw new Error(why === 'unreachable' ? UNTOLD : t('native.lend.notOwnServer'))
+  }
 
   /** Answers whether the server is the person's own. */
   async function requireOwnOrAllowed(place: RemoteEntry): Promise<boolean> {
@@ -193,7 +200,7 @@ export function createServerLending(needs: ServerLendingNeeds) {
     },
     async allow(id: unknown): Promise<SharingState | null> {
       const place = saved(id)
-      if (!(await isOwn(place))) throw new Error(t('native.lend.notOwnServer'))
+      await requireOwn(place)
       return (await lendIfAllowed(place)) ? sharing.state(place.id) : null
     },
     pause: () => sharing.pause(),
@@ -203,10 +210,10 @@ export function createServerLending(needs: ServerLendingNeeds) {
     view,
     /** By the switch. A server's own page could press that by itself: then the person is asked first. */
     async set(place: RemoteEntry, on: boolean, { isItsPage }: { readonly isItsPage: boolean }) {
-      const own = await isOwn(place)
-      if (on && !own) throw new Error(t('native.lend.notOwnServer'))
-      if (on) await (isItsPage ? lendIfAllowed : lendAtFirst)(place)
-      else if (own) sharing.revoke(place)
+      if (on) {
+        await requireOwn(place)
+        await (isItsPage ? lendIfAllowed : lendAtFirst)(place)
+      } else if (await isOwn(place)) sharing.revoke(place)
       return view(place)
     },
     async choose(place: RemoteEntry): Promise<boolean> {
