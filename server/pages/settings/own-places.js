@@ -33,7 +33,7 @@ const TUNNEL = {
 export const isOwn = ({ home, cloud, team }) => !home && !cloud && !team
 
 /** The places that the person saved: a row for each, which says how it is and has below it what can be done. */
-export function ownPlaces({ environments, serverInstall }) {
+export function ownPlaces({ environments, serverInstall, workspaces }) {
   const area = h('div', { class: 'live' })
   /** What the rows say, by their places. */
   const said = new Map()
@@ -53,10 +53,11 @@ export function ownPlaces({ environments, serverInstall }) {
     const places = saved.filter(isOwn)
     const news = JSON.stringify(places)
     // Who thought better of forgetting one finds all as it was.
-    if (news === drawn) return
-    drawn = news
-    said.clear()
-    area.replaceChildren(...places.flatMap((place) => (place.origin ? server(place) : folder(place))))
+    if (news !== drawn) {
+      drawn = news
+      said.clear()
+      area.replaceChildren(...places.flatMap((place) => (place.origin ? server(place) : folder(place))))
+    }
     await look()
   }
 
@@ -109,6 +110,13 @@ export function ownPlaces({ environments, serverInstall }) {
       { data: { label: 'Its bots and conversations', options: { stay: 'Stay there', go: 'Are deleted for good' } } },
     )
 
-  hears(area, environments.onStatus, look)
+  /** In the sheet of places, one can go or get another name. */
+  function changes(run) {
+    const offs = [environments.onStatus(run), workspaces.onChanged(run)]
+    return () => {
+      for (const off of offs) off()
+    }
+  }
+  hears(area, changes, draw)
   return { area, draw }
 }
