@@ -144,7 +144,7 @@ export function createComputerSharing(needs: LendingNeeds) {
     const ours = own && { own, ...(grants.paused() && { paused: true as const }) }
     const { reason } = grants.grant(id)?.stopped ?? {}
     const ended = reason && reason !== 'you' && { problem: reason }
-    return { enabled, folders, terminal, computer, ...ours, ...ended, ...loops.status(id) }
+    return { enabled, folders, terminal, computer, ...ours, ...loops.status(id), ...ended }
   }
 
   function cloudState(place: RemoteEntry | undefined): CloudLendingState {

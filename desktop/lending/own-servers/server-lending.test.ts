@@ -147,6 +147,8 @@ test('Settings choose what a server gets, and whoever else signs in there ends i
 
   await invite('office')
   await clock.pass(6 * MINUTE)
+  sharing.pause()
+  await sharing.resume()
   const { enabled, problem } = sharing.state('office')
   assert.deepEqual([enabled, problem, await sharing.ownOffer(office)], [false, 'not-own', false])
   await assert.rejects(sharing.lendOwn(office, { computer: true }), /Only your own server/)
