@@ -23,7 +23,7 @@ const NOT_SAVED = {
   'The operating-system credential store is unavailable':
     'Your system’s keyring isn’t there, which keeps keys safe. Start it, then try again.',
   'The operating-system credential store could not be read this launch':
-    'Your saved keys can’t be read now, and none can be added to them. Below, you can start again without them.',
+    'Your saved keys can’t be read now, and none can be added to them. Unlock your keyring, or start again without them.',
 }
 const RUNS_ON = { 'sign-in': 'Your sign-in', nothing: 'Nothing yet' }
 
