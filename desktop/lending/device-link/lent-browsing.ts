@@ -17,7 +17,7 @@ interface LentBrowsing {
   readonly paused: boolean
 }
 
-/** What the person sees and chooses of it. Null while there is no My Cloud that this computer is lent to. */
+/** What the person sees and chooses of it. Null while there is no My Cloud that this computer is lent to, or would be. */
 export function createLentBrowsing({
   sharing,
   boxes,
@@ -35,7 +35,8 @@ export function createLentBrowsing({
   function view(): LentBrowsing | null {
     const place = myCloud()
     const { enabled, folders, screen, internet, chrome } = sharing.cloudState(place)
-    if (!place || !enabled) return null
+    // During a pause, nothing is lent to one that has only just come.
+    if (!place || (!enabled && !sharing.paused())) return null
     return {
       folders: folders.map(({ name, path, write, home }) => ({ name, path, write, ...(home && { home }) })),
       commands: sharing.lendsTerminal(place),

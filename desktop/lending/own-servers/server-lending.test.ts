@@ -291,7 +291,11 @@ test('My Cloud gets the person’s own browser and commands only after their yes
   const { ask, person, clock, facts, sharing, file, seen } = await open(t)
   assert.equal(await ask('ours', 'sharing:browsing'), null)
   facts.status = 'connected'
+  sharing.pause()
   sharing.cloudChanged()
+  await clock.pass(SECOND)
+  assert.equal(Object(await ask('ours', 'sharing:browsing')).paused, true)
+  await sharing.resume()
   await clock.pass(SECOND)
   const lent = Object(await ask('ours', 'sharing:browsing'))
   const [home, ...others] = lent.folders

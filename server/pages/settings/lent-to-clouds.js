@@ -48,7 +48,7 @@ function groupOf({ lendCommands, lendChrome }, lent) {
       fact('Your internet connection', state(internet), 'Websites, and what runs on this computer and your network.'),
       fact(
         'Browsers for their bots',
-        ownBrowsers ? state(true) : 'Not on this computer',
+        internet && !ownBrowsers ? 'Not on this computer' : state(ownBrowsers),
         'They run here unseen, and have neither your files nor your sign-ins.',
       ),
     ]),
