@@ -60,7 +60,9 @@ export function toggle(name, { about, read, change, onState }) {
     const own = ++turns
     isTurning = true
     const keepKeyboard = keyboardAt(box)
-    const { value, trouble } = await attempt(() => change(box.checked))
+    const answered = attempt(() => change(box.checked))
+    say(answer, { value: '' })
+    const { value, trouble } = await answered
     // Turned again meanwhile, it shows what came of that.
     if (own !== turns) return
     isTurning = false
