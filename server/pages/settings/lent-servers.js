@@ -16,6 +16,8 @@ const ACTIONS = {
   computer_call: 'Used the screen:',
   invalid: 'Asked for something unreadable',
 }
+/** Whoever takes something away is asked about what remains, and easily says no. */
+const UNCHANGED = 'All is as it was. “Allow access” was about what remains.'
 /** Why it ended by itself. */
 const ENDED = {
   'not-own': 'Others sign in there now, too.',
@@ -73,9 +75,9 @@ async function lentServer(sharing, { id, name, origin }) {
   let saved = Promise.resolve()
   /**
    * The app asks in a box of its own before it lends anything. Without a yes, all stays as it is. Each change waits for the
-   * one before, or it would take that back.
+   * one before, or it would take that back. `isLess`: it takes something away.
    */
-  function save(change) {
+  function save(change, { isLess = false } = {}) {
     const saving = saved.then(async () => {
       now = await sharing.state(id)
       const { enabled, folders, terminal, computer } = now
@@ -84,14 +86,20 @@ async function lentServer(sharing, { id, name, origin }) {
       const next = { folders, terminal, computer, ...change(now) }
       if (!next.folders.length && !next.terminal && !next.computer)
         throw new Error('It has nothing else here. “May use this computer” turns all of it off.')
-      now = (await sharing.save(id, next)) ?? now
+      const changed = await sharing.save(id, next)
+      if (!changed && isLess) throw new Error(UNCHANGED)
+      now = changed ?? now
       return now
     })
     saved = saving.catch(() => {})
     return saving
   }
   const part = (title, what, about) =>
-    toggle(title, { about, read: () => now[what], change: async (on) => (await save(() => ({ [what]: on })))[what] })
+    toggle(title, {
+      about,
+      read: () => now[what],
+      change: async (on) => (await save(() => ({ [what]: on }), { isLess: !on }))[what],
+    })
 
   const folderRow = (folder) =>
     choice(folder.name, {
@@ -100,7 +108,8 @@ async function lentServer(sharing, { id, name, origin }) {
       value: folder.write ? 'write' : 'read',
       async change(how) {
         const changed = how === 'none' ? [] : [{ ...folder, write: how === 'write' }]
-        await save(({ folders }) => ({ folders: folders.flatMap((one) => (one.id === folder.id ? changed : one)) }))
+        const change = ({ folders }) => ({ folders: folders.flatMap((one) => (one.id === folder.id ? changed : one)) })
+        await save(change, { isLess: how !== 'write' })
         drawFolders()
       },
     })
