@@ -69,7 +69,7 @@ export function createLendingRequest({
       clock,
     })
     if (answer.outcome === 'nothing')
-      throw new LendingFailure('This server doesn’t answer now. Try again later.', { cause: answer.error })
+      throw new LendingFailure('This server doesn’t answer now.', { cause: answer.error })
     const { status } = answer
     if (asleepAnswer(answer)) {
       gateOf(place)?.hold()

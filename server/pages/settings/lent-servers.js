@@ -25,7 +25,8 @@ const ENDED = {
 }
 function standOf({ enabled, connected, paused, problem, error }) {
   if (!enabled) return ENDED[problem] && ['Ended', ENDED[problem]]
-  return !connected && !paused && ['Not yet', error ?? 'That server hasn’t taken this computer yet.']
+  if (connected || paused) return undefined
+  return error ? ['Not now', error] : ['Not yet', 'That server hasn’t taken this computer yet.']
 }
 const line = ({ at, action: what, detail, ok }) =>
   `${dateAndTime(at)}: ${ACTIONS[what] ?? 'Asked for'} ${detail}${ok ? '' : ' (didn’t work)'}`
