@@ -19,7 +19,7 @@ export async function useOfComputer({ lendComputer }) {
   const now = looked(lendComputer.state, () => area, { everyMs: 2_000 })
   const rows = ({ lendable, why, on, connected, paused, screen }) => [
     !lendable && WHY[why] && notUsed({ why }),
-    on && paused && fact('Now', 'Paused', 'No bot from elsewhere uses this computer until you go on.'),
+    on && paused && fact('Now', 'Paused', 'No bot from elsewhere uses this computer until you go on under “Lending”.'),
     on && !paused && !connected && fact('Now', 'Not yet', 'This place hasn’t taken this computer yet.'),
     on && screen && fact('Apps and screen', 'Not now', SCREEN[screen] ?? 'Turn them on under “Lending”.'),
     on &&
