@@ -72,7 +72,11 @@ follow({
 })
 
 // What the desktop asks the page to open, also at its very start.
-const openSettings = (section) => go(`/settings/${section ?? ''}`)
+function openSettings(section) {
+  // Nobody has used this page yet: the person comes from the Settings of another place.
+  place.isVisited ||= atHome && !navigator.userActivation.hasBeenActive
+  go(`/settings/${section ?? ''}`)
+}
 const asked = new URLSearchParams(location.search)
 /** With a server's id, what that one may use of this computer. */
 const openPlaces = (server) => openSettings(server ? `lending/${encodeURIComponent(server)}` : 'workspaces')

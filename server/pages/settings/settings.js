@@ -1,4 +1,5 @@
 import { back, h, own } from '../shared/elements.js'
+import { go } from '../shared/route.js'
 import { anywhere, asked, groups, needs, ofApp, onOthers, otherNames } from './sections.js'
 
 const titles = Object.assign({}, ...Object.values(groups))
@@ -18,6 +19,13 @@ async function learnRefused(fwb, place) {
     }
   })
   refused = (await Promise.all(answers)).flat()
+}
+
+/** Whoever came from the Settings of My Cloud, where their bots live, goes back to them. */
+async function leaveVisit({ cloudSendPage } = {}) {
+  const { shown, moved, place: server } = (await cloudSendPage?.keepHere()) ?? {}
+  if (shown && moved && !server) cloudSendPage.openMyCloud()
+  else go('/')
 }
 
 /** The list of sections on the left, and the chosen one beside it. `told` has what the app says meanwhile. */
@@ -76,6 +84,7 @@ export async function showSettings({ side, main, place, section, told, isLeft })
       )
     )
   }
+  const toTeam = place.isVisited ? { onclick: () => leaveVisit(fwb) } : { 'data-to': '/' }
   const hasKeyboard = side.contains(document.activeElement)
   const { scrollTop = 0 } = side.querySelector('nav') ?? {}
   side.replaceChildren(
@@ -87,7 +96,7 @@ export async function showSettings({ side, main, place, section, told, isLeft })
     ),
     h('nav', { class: 'sections', 'aria-label': 'Settings' }, Object.entries(groups).map(list)),
     told,
-    h('footer', {}, h('button', { class: 'quiet', 'data-to': '/' }, 'Back to your team')),
+    h('footer', {}, h('button', { class: 'quiet', ...toTeam }, 'Back to your team')),
   )
   // The list stays where it was, and shows which one is open.
   side.querySelector('nav').scrollTop = scrollTop
