@@ -1,7 +1,7 @@
 import { action, fact, group, live, toldHere } from '../shared/controls.js'
 import { h, hears, own } from '../shared/elements.js'
 import { oneAtATime } from '../shared/server.js'
-import { byMail, inBrowser, NOT_BY_BROWSER, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
+import { byMail, inBrowser, LENDS, NOT_BY_BROWSER, REFUSED, SIGNED_IN } from '../shared/sign-in.js'
 
 const { fwb } = globalThis
 const NOT_SIGNED_OUT = {
@@ -92,7 +92,7 @@ export function accounts(email) {
     if (locked) return more.replaceChildren(group(undefined, undefined, fact(REFUSED.saved)))
     const again = email ?? (active?.signIn ? active.email : undefined)
     const title = again ? `Sign in again as ${again}` : active ? 'Another account' : 'Sign in to Zelk Cloud'
-    const about = active && !again ? 'The one in use stays signed in.' : undefined
+    const about = again ? undefined : active ? 'The one in use stays signed in.' : LENDS
     const hadKeyboard = more.contains(document.activeElement)
     more.replaceChildren(signIn(title, about, { email: again, verify }))
     if (hadKeyboard) more.querySelector('summary').focus()

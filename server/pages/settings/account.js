@@ -1,6 +1,6 @@
 import { action, fact, group, live } from '../shared/controls.js'
 import { own } from '../shared/elements.js'
-import { byMail, inBrowser, NOT_SIGNED_IN } from '../shared/sign-in.js'
+import { byMail, inBrowser, LENDS, NOT_SIGNED_IN } from '../shared/sign-in.js'
 
 /** Why the sign-in is as it is, where that needs saying. */
 const REASONS = {
@@ -44,7 +44,7 @@ export default ({ fwb }) => {
     'signed-out'() {
       // Half a code may stand there when the service has something to say.
       mail ??= byMail({ start: cloudAccount.signInStart, verify: cloudAccount.signInVerify })
-      return [inBrowser(quiet(cloudAccount.begin)), mail]
+      return [inBrowser(quiet(cloudAccount.begin)), mail, fact(LENDS)]
     },
     connecting: ({ code }) => [
       ...(code
@@ -72,7 +72,7 @@ export default ({ fwb }) => {
   return [
     group(
       undefined,
-      'Signed in to Zelk Cloud, your bots can go on working while this computer is off.',
+      'In Zelk Cloud, your bots go on working while this computer is off.',
       live(cloudAccount, ofAccount, (account) => {
         if (account.status !== 'signed-out') mail = undefined
         return [

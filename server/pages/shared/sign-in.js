@@ -14,6 +14,9 @@ export const NOT_SIGNED_IN = {
   'enrollment-expired': 'Nobody approved this computer in time.',
   'enrollment-ended': 'This computer wasn’t approved.',
 }
+/** Signing in lends this computer at once, so the person reads it before. */
+export const LENDS =
+  'Once you are signed in, bots of your Clouds can change your files here and run commands. Settings, “Lending”, ends that.'
 /** What came of a sign-in, or of one of its steps. */
 export const SIGNED_IN = {
   sent: 'The code is on its way to you.',
