@@ -26,7 +26,7 @@ export async function changeBot({ bot, changed }) {
   openForm('Change this bot', fields, 'Save', () => save({ name: name.value }), {
     done: changed,
     beside: { label: 'Archive', run: () => save({ hidden: true }) },
-    note: 'An archived bot leaves the list. You can bring it back in Settings.',
+    note: 'An archived bot leaves the list. You can bring it back in Settings, “Where your bots live”.',
   })
   name.select()
 }
