@@ -5,7 +5,7 @@ import { many, number } from '../shared/figures.js'
 const REFUSALS = {
   'not-a-folder': 'This folder isn’t there any more.',
   'too-broad': 'This is too much at once. Choose a folder in it.',
-  'app-data': 'The app keeps its own things there. Choose another folder.',
+  'app-data': 'The app and your bots keep things of their own there. Choose another folder, or one in it.',
   private: 'There are keys and settings in it. Choose another folder.',
   'already-shared': 'This folder is shared already, or one in it or around it.',
 }
