@@ -121,7 +121,7 @@ async function lentServer(sharing, { id, name, origin }) {
   }
 
   const rows = () => [
-    part('Its bots may use apps and screen', 'computer', 'As far as “Apps and screen” above lets them.'),
+    part('Its bots may use apps and screen', 'computer', 'As long as “Apps and screen” above is on.'),
     part('Its bots may run commands', 'terminal', 'They can then do all that you can do here.'),
     folders,
     action('A folder', 'Share…', share),
