@@ -129,7 +129,7 @@ export default ({ fwb }) => {
     )
   }
   /** Whoever buys a plan signs in first, and that can fail. */
-  const signIn = ({ why = 'Then your plan and your Clouds show here.' }) =>
+  const signIn = ({ why = 'Once you are, your plan and your Clouds show here.' }) =>
     action('You aren’t signed in', 'Sign in', () => go('/settings/account'), { about: why })
   const signInAgain = () =>
     action('Your sign-in on this computer has ended', 'Sign in again', () => cloudPlan.signIn(), {
