@@ -15,5 +15,6 @@ export function updateEmailsLine(fwb) {
       : []
   const line = live(emails, ({ due, signedIn }) => ({ due, signedIn }), question)
   line.role = 'status'
+  line.className = 'in-chats'
   return line
 }
