@@ -12,14 +12,18 @@ const WITH_ACCOUNT = 'They can come home once the account that they moved with i
 const ABOUT = 'In a Cloud they go on working while this computer is off.'
 
 /** Where this computer's bots live, and the way to My Cloud and back. */
-export async function botsHome({ app, cloudSendPage: moves }) {
+export async function botsHome({ app, cloudAccount, cloudSendPage: moves }) {
   const { shown, on, moved, place } = await moves.keepHere()
   if (place) return onServer(place)
   // Those that another place's page lists live there.
   const theyAre = app.ownPage ? 'Your bots' : 'The bots of this computer'
   // Nobody is signed in, or somebody else.
   if (!shown && moved) return group(undefined, ABOUT, fact(theyAre, 'In My Cloud', WITH_ACCOUNT))
-  if (!shown) return group(undefined, ABOUT, fact(theyAre, 'On this computer'))
+  if (!shown) {
+    const mayLeave = app.ownPage && (await cloudAccount.state()).status === 'signed-out'
+    const signIn = action('Move them to a Cloud', 'Sign in', () => go('/settings/account'))
+    return group(undefined, ABOUT, fact(theyAre, 'On this computer'), mayLeave && signIn)
+  }
 
   async function read() {
     const [{ moved, on }, { move }] = await Promise.all([moves.keepHere(), moves.notice()])
