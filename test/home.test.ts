@@ -126,9 +126,15 @@ test('the app opens the Cloud that the bots moved to, also when that sleeps or w
   await launch([`marlzelk://app/${notes}?window=1`]).ended
   const pad = await second.pages.at(`http://127.0.0.1:8799/local-app?id=${notes}`)
   await until('the note pad', () => pad.run(`Boolean(document.querySelector('textarea'))`))
-  await second.pages.showing('Signed in as its owner')
+  const there = await second.pages.showing('Signed in as its owner')
   const shownHere = home.record().filter(({ url }) => url === '/')
   assert.equal(shownHere.length, 1, 'only before the bots moved')
+
+  // Whoever signs out beside others on this computer reads where their own are.
+  void there.run('fwb.workspaces.thisComputer()').catch(() => {})
+  const beside = await second.pages.showing('Your team is at home')
+  await beside.run('fwb.cloudAccount.signOut()')
+  await second.pages.showing('Sign in to be with them again')
   second.app.kill('SIGTERM')
   await second.app.ended
   assert.doesNotMatch(home.log(), /[2-9A-Z]{4}(-[2-9A-Z]{4}){2}/)

@@ -9,10 +9,10 @@ export function whatIsTold({ atHome, damagedFile }, news) {
   const { cloudPlan, cloudSendPage, placeMove, twoPlaces, updater, updatesConsent, workspaces } = fwb
   const lines = [
     damagedFile && damaged(damagedFile),
+    workspaces && import('./place-line.js').then(({ placeLine }) => placeLine(fwb)),
     cloudSendPage && import('./move-line.js').then(({ moveLine }) => moveLine(fwb)),
     cloudSendPage && import('./bot-move-lines.js').then(({ someMoveLine }) => someMoveLine(fwb)),
     placeMove && import('./bot-move-lines.js').then(({ placeMoveLine }) => placeMoveLine(fwb)),
-    workspaces && import('./place-line.js').then(({ placeLine }) => placeLine(fwb)),
     cloudPlan && import('./trial-line.js').then(({ trialLine }) => trialLine(fwb)),
     news,
     updater && import('./update-line.js').then(({ updateLine }) => updateLine(fwb)),
