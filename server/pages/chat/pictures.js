@@ -32,9 +32,10 @@ export function createPictures({ thread, at, trouble, goOn }) {
           // The keyboard was at what is gone now.
           goOn()
         }
+        const says = 'Leave this picture out'
         return h(
           'button',
-          { type: 'button', class: 'quiet', 'aria-label': 'Leave this picture out', onclick: leaveOut },
+          { type: 'button', class: 'quiet', title: says, 'aria-label': says, onclick: leaveOut },
           // Where the draft moved with its bot, they may have stayed behind.
           picture({ src: `${at}/api/attachments/${encodeURIComponent(name)}`, alt: 'This picture isn’t here' }),
         )
