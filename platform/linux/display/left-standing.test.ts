@@ -42,6 +42,15 @@ test('a window stays as it looked after its process, until the next one removes 
   )
   assert.equal(standingWindow(display).isThere(), false, 'a later start has nothing to remove')
 
+  // The next start was killed before it showed anything, and nothing tells the one after that.
+  const forgotten = await leave()
+  delete process.env.KIV_WINDOW_LEFT_STANDING
+  standingWindow(display)
+  await until(
+    () => colour(forgotten),
+    (now) => now === 'gone',
+  )
+
   // The person closed it, and another program has its number.
   const closed = await leave()
   X.KillClient(closed)

@@ -5,6 +5,7 @@ import type { Display } from './display.ts'
 const NAME = 'KIV_WINDOW_LEFT_STANDING'
 const includeInferiors = 1
 const retainTemporary = 2
+const allTemporary = 0
 const above = 0
 
 /**
@@ -30,6 +31,8 @@ export function standingWindow({ X, atoms, property }: Display) {
   const window = Number(process.env[NAME])
   delete process.env[NAME]
   let isThere = window > 0
+  // The start that should have removed one was killed before it showed anything.
+  if (!isThere) X.KillClient(allTemporary)
 
   return {
     isThere: () => isThere,
