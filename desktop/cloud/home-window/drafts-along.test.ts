@@ -41,10 +41,24 @@ test('unsent letters go wherever the bots live, as they were left, and none come
   Object.assign(store(CLOUD), { 'kiv-draft:trip': 'Dear Ben', 'kiv-draft:rent': undefined, ...last })
   await open().follow(CLOUD)
   await open().follow()
-  const home = { 'kiv-draft:trip': 'Dear Ben', 'kiv-draft:both': 'Here', 'kiv-skin': 'dark', ...last }
+  const home: Record<string, string> = {
+    'kiv-draft:trip': 'Dear Ben',
+    'kiv-draft:both': 'Here',
+    'kiv-skin': 'dark',
+    ...last,
+  }
   assert.deepEqual(letters(HERE), home)
 
+  // This computer's page shows the bots of My Cloud, too.
   await open().follow(CLOUD)
+  Object.assign(store(HERE), { 'kiv-draft:trip': 'Dear Ben, come', 'kiv-unsent:1': undefined })
+  await open().follow()
+  Object.assign(home, { 'kiv-draft:trip': 'Dear Ben, come' })
+  delete home['kiv-unsent:1']
+  assert.deepEqual(letters(HERE), home, 'what was written or sent here since stays so')
+
+  await open().follow(CLOUD)
+  assert.deepEqual(letters(CLOUD), { 'kiv-draft:both': 'There', 'kiv-draft:trip': 'Dear Ben, come' })
   await open().follow(OTHER)
   assert.deepEqual(letters(OTHER), {}, 'another Cloud can be somebody else’s')
   await open().follow(CLOUD)

@@ -1,7 +1,8 @@
+import { createHash } from 'node:crypto'
 import * as v from 'valibot'
 import type { Profile } from '../../../platform/profiles.ts'
 import { type Clock, wait } from '../../ground/clock.ts'
-import { cleaner, fittingItems } from '../../ground/forms.ts'
+import { cleaner, fittingEntries } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
@@ -12,8 +13,13 @@ export const LETTERS = ['kiv-draft', 'kiv-unsent:']
 const BRING_MS = 10_000
 const HERE = 'here'
 
-/** Where the bots' home was when its page showed last, and the letters that came along to it: the page before has copies. */
-const noteForm = cleaner(v.object({ home: v.string(), came: fittingItems(v.string()) }))
+/**
+ * Where the bots' home was when its page showed last, and the letters that it had in common with the page before, each with
+ * a mark of its text.
+ */
+const noteForm = cleaner(v.object({ home: v.string(), common: fittingEntries(v.string()) }))
+type Letters = Readonly<Record<string, string | undefined>>
+const markOf = (text: string) => createHash('sha256').update(text).digest('base64url')
 
 /**
  * A page keeps unsent letters at its own address. When the bots move between this computer and a home of the person's, the
@@ -43,26 +49,39 @@ export function createDraftsAlong({
     }
   }
 
-  async function bring(from: string, to: string, copies: readonly string[]): Promise<string[]> {
+  /** Answers what both pages have in common then. */
+  async function bring(from: string, to: string, common: Letters): Promise<Letters> {
     const origin = (home: string) => (home === HERE ? here() : home)
     const [before, now] = [await profile().readStorage(origin(from)), await profile().readStorage(origin(to))]
-    const letters = Object.entries(before).filter(
-      ([name]) => LETTERS.some((start) => name.startsWith(start)) && (now[name] === undefined || copies.includes(name)),
+    // One that was cleared doesn't tell that a letter was sent.
+    const knows = (page: Letters) => Object.keys(page).length > 0
+    const isLetter = (name: string) => LETTERS.some((start) => name.startsWith(start))
+
+    function latest(name: string) {
+      const [there, here, mark] = [before[name], now[name], common[name]]
+      if (mark === undefined) return here ?? there
+      const isOld = (text: string | undefined) => text !== undefined && markOf(text) === mark
+      // This computer's page shows the bots of My Cloud, too: the person can have written on there.
+      if (isOld(there)) return knows(now) ? here : there
+      return there !== undefined || (knows(before) && isOld(here)) ? there : here
+    }
+    const names = [...new Set([...Object.keys(before).filter(isLetter), ...Object.keys(common)])]
+    const letters = names.map((name) => [name, latest(name)] as const)
+    await profile().changeStorage(origin(to), Object.fromEntries(letters))
+    // The page before would bring back what it still has of them, later on.
+    const old = letters.filter(([name, text]) => common[name] !== undefined && text !== before[name])
+    if (old.length > 0)
+      await profile().changeStorage(origin(from), Object.fromEntries(old.map(([name]) => [name, undefined])))
+    return Object.fromEntries(
+      letters.flatMap(([name, text]) => (text !== undefined && text === before[name] ? [[name, markOf(text)]] : [])),
     )
-    // What was sent from there is no letter here any more. A page that was cleared knows nothing of that.
-    const sent = Object.keys(before).length ? copies.filter((name) => before[name] === undefined) : []
-    await profile().changeStorage(origin(to), {
-      ...Object.fromEntries(sent.map((name) => [name, undefined])),
-      ...Object.fromEntries(letters),
-    })
-    return letters.map(([name]) => name)
   }
 
   async function follow(home: string) {
-    const { home: before, came } = last ?? { home: HERE, came: [] }
+    const { home: before, common } = last ?? { home: HERE, common: {} }
     // What lies at one Cloud can be another person's than the next one.
     const isOwn = before === HERE || home === HERE
-    last = { home, came: isOwn ? await bring(before, home, came) : [] }
+    last = { home, common: isOwn ? await bring(before, home, common) : {} }
     file.write(last)
   }
 
