@@ -56,7 +56,8 @@ export async function comeHome(move: Move, look: Look) {
   if (!needs.keepHome || !look.cloud?.ready || !isHere) {
     // Meanwhile My Cloud must not rest for nothing. Whoever tells that it is ready looks at the move again.
     if (move.rest) await resume(move)
-    if (!isHere) later(MINUTE)
+    // Whoever asked for them was promised that they come with the first quiet moment.
+    if (!isHere) later((!beganByItself(move) && quietHereIn(move)) || MINUTE)
     return
   }
   if (!isDue) return later(waits)

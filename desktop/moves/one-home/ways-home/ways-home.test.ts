@@ -165,10 +165,10 @@ test('whatever stops the way home, My Cloud works on meanwhile, and each cause w
 })
 
 test('while the person is in another workspace here the way home waits, and My Cloud works on', async () => {
-  // Whoever asked for their bots gets them in the next quiet minute; what the app began by itself waits until nobody is there.
-  for (const [rejoin, waits] of [
-    [undefined, 0],
-    [true, 4],
+  // Whoever asked for their bots gets them after half a quiet minute; what the app began by itself waits until nobody is there.
+  for (const [rejoin, next, waits] of [
+    [undefined, 25_000, 0],
+    [true, MINUTE, 4],
   ] as const) {
     const { start, did, state, ends, clock, now } = movedAway(rejoin && { phase: 'keeping', rejoin })
     state.brings = [{ later: 5_000 }]
@@ -181,10 +181,10 @@ test('while the person is in another workspace here the way home waits, and My C
     ends.ownCopy = false
     state.typedAt = now()
     await clock.pass(5_000)
-    assert.deepEqual([did(), clock.waits()], [FAILED, [MINUTE]])
+    assert.deepEqual([did(), clock.waits()], [FAILED, [next]])
     await clock.pass(waits * MINUTE)
     assert.deepEqual(did(), [])
-    await clock.pass(MINUTE)
+    await clock.pass(next)
     assert.equal(did().at(-1), 'restart')
   }
 })
