@@ -36,6 +36,7 @@ const STANDS = {
 /** The folders that bots of My Cloud can read, and their own work that comes here. */
 export function sharedFolders(shared) {
   const { state, onState } = shared
+  const stopped = h('div', { class: 'live' })
   return [
     group(
       'Copies in My Cloud',
@@ -49,6 +50,7 @@ export function sharedFolders(shared) {
           })),
         (all) => all.flatMap((folder) => [...rowsOf(folder, shared), ...folder.kept.map(beside)]),
       ),
+      stopped,
       action('A folder', 'Share…', () => pick(shared), { main: true }),
     ),
     group(
@@ -100,7 +102,13 @@ export function sharedFolders(shared) {
 
   function rowsOf({ id, name, status, pendingDeletes }, { stopSharing, answerDeletes, locate }) {
     const label = own(name)
-    const stop = () => stopSharing(id).then(() => '')
+    async function stop() {
+      const { phase } = await stopSharing(id)
+      // Out of sight, the copy would pass for deleted.
+      if (NOW[phase])
+        stopped.append(fact(own(name), 'No longer shared', 'My Cloud deletes its copy as soon as it can be reached.'))
+      return ''
+    }
     if (status === 'confirm-deletes')
       return [
         action(label, 'Keep them there', () => answerDeletes(id, false).then(() => ''), {
