@@ -110,11 +110,11 @@ export default async ({ fwb }) => {
       'Your bots can work in other apps of yours. You need no key for that once you are signed in.',
       appsNow,
       entry(
-        'A key of your own',
+        'A key of your own from Composio',
         'Save',
         ({ key }) => saveForApps('composioApiKey', key),
         { key: { label: 'Key', type: 'password' } },
-        { about: 'It counts instead of your sign-in.' },
+        { about: 'The apps then run on it, not on your sign-in.' },
       ),
     ),
   ]
