@@ -73,6 +73,8 @@ test('an app that is killed on the way to My Cloud goes on from there, no bot wo
   assert.equal(new Set(dues).size, dues.length, 'ran twice')
 
   const page = await last.pages.at(cloud.origin)
+  const names = `fetch('/api/bots').then((answer) => answer.json()).then(({ bots }) => bots.map(({ name }) => name).sort())`
+  assert.deepEqual(await page.run(names), ['Scout', 'Zelk'], 'the first bot that My Cloud had gave way to theirs')
   assert.equal(await page.run(letter), 'Dear', 'a half-written letter came along')
   const there = `fetch('/api/attachments/${picture}').then((answer) => answer.text())`
   assert.equal(await page.run(there), 'a picture', 'and so did its picture')

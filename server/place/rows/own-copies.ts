@@ -19,13 +19,21 @@ const taken = v.object({
 })
 
 /** Things that go from place to place as each keeps them: automations, skills for all bots, and some fields of a bot. */
-export const rows: Rows<Place> = ({ name, dataDir, automations, workspace: { bots, sharedSkills } }) => {
+export const rows: Rows<Place> = ({ name, dataDir, automations, workspace: { bots, chats, sharedSkills } }) => {
   function copyOf({ kind, id }: { kind: string; id: string }) {
     if (kind === 'bot') return { record: bots.get(id), computer: name }
     if (isSkill(kind)) return { record: sharedSkills(kind).get(id) }
     const record = automations.get(`${kind}:${id}`)
     const runs = kind === 'routine' ? automations.pastRuns(`${kind}:${id}`, SHOWN_RUNS) : undefined
     return { record, runs, changedAt: record?.changedAt, confined: record?.confined === true }
+  }
+
+  /** Nobody has talked to this place's own first bot yet: the person's takes its turn, and there aren't two of one name. */
+  function giveWay(to: string) {
+    const own = bots.all().find(({ id, defaultBot }) => defaultBot && id !== to)
+    if (!own || own.name !== bots.get(to)?.name || chats.all().some(({ bot, leaf }) => bot === own.id && leaf)) return
+    bots.remove(own.id)
+    chats.remove(own.threadId)
   }
 
   return [
@@ -49,6 +57,7 @@ export const rows: Rows<Place> = ({ name, dataDir, automations, workspace: { bot
         if (isSkill(kind)) {
           sharedSkills(kind).put({ ...record, id })
         } else if (kind === 'bot') {
+          if (record.defaultBot) giveWay(id)
           // A place has one bot that new people meet first, and keeps its own.
           const hasDefault = bots.all().some((bot) => bot.defaultBot && bot.id !== id)
           const fields = Object.entries(record).filter(
