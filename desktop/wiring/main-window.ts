@@ -5,6 +5,7 @@ import type { HeldLease } from '../app/launch/data-folders.ts'
 import type { LaunchState } from '../app/launch/launch-state.ts'
 import { appFrameNavigationAllowed } from '../app/main-window/app-frame-guard.ts'
 import { buildErrorPage } from '../app/main-window/error-pages.ts'
+import { keepZoom } from '../app/main-window/kept-zoom.ts'
 import { handleLoadFailures } from '../app/main-window/load-failures.ts'
 import { createMainWindow } from '../app/main-window/main-window.ts'
 import { fenceNavigation } from '../app/main-window/navigation-fences.ts'
@@ -188,6 +189,7 @@ export function wireMainWindow(needs: Needs) {
       if (splash) splash.attach(window, { maximized })
       else if (maximized) window.set('maximised')
       stateFile.install(window)
+      keepZoom(window, { file: jsonFile(needs.path('zoom.json')), log })
       badge.apply()
       title.install(window)
       openLinksOutside(window.page, { desk, logsFolder: life.folder('logs') })
