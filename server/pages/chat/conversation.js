@@ -153,8 +153,8 @@ export function createConversation({ bot, thread, at = '', sent = () => {}, stan
     refresh: talk.refresh,
     write: talk.write,
     sendAll,
-    /** With a bot that has moved away, there is only what was said. */
-    focus: () => (input.isConnected ? input : talk.element).focus(),
+    /** With a bot that has moved away, there is only what was said, which nobody chose by the keyboard. */
+    focus: () => (input.isConnected ? input.focus() : talk.element.focus({ focusVisible: false })),
     close() {
       closed.abort()
       talk.close()
