@@ -25,6 +25,8 @@ export function livesElsewhere({ id, name, movedTo: { team } }, trouble) {
 function wayTo({ id }) {
   const { app, cloudAccount, cloudSendPage, placeMove } = globalThis.fwb ?? {}
   if (id === 'my-cloud') return cloudSendPage && (() => cloudSendPage.openMyCloud())
+  // It may be another one than this, and a server's page isn't told.
+  if (id.startsWith('computer-')) return undefined
   if (id.startsWith('place-')) return placeMove && (() => placeMove.open(id.replace('place-', '')).then(isOpened))
   const teams = app?.ownPage ? cloudAccount : cloudSendPage
   return teams && (() => teams.openTeam(id))
