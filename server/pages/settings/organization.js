@@ -16,7 +16,7 @@ const REASONS = {
   denied: 'This computer wasn’t approved.',
   completeFailed: 'That didn’t work. Look at the address, and start again.',
   removed: 'The saved sign-in couldn’t be read any more. Sign in again.',
-  startFailed: 'Nobody signs in at this address, or it can’t be reached now.',
+  startFailed: 'Nobody signs in at this address, it can’t be reached now, or no browser opened.',
 }
 const WHOLE_ADDRESS = 'Type the whole address and nothing more, as in https://portal.example.com.'
 const ENDED = 'organization-ended'
