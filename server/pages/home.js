@@ -90,11 +90,14 @@ const button = (label, run, look) =>
     {
       class: look,
       async onclick({ currentTarget }) {
+        const hadKeyboard = document.activeElement === currentTarget
         currentTarget.disabled = true
         trouble.textContent = ''
         const { trouble: why } = await attempt(run)
         if (why) trouble.textContent = why
         currentTarget.disabled = false
+        // The engine takes it from whatever can't be pressed.
+        if (hadKeyboard && document.activeElement === document.body) currentTarget.focus()
       },
     },
     label,
