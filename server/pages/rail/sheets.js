@@ -73,6 +73,11 @@ export function add({ state: { add: may }, close, show }) {
     action('Your bots go on there while this computer is off', 'See the plans', () =>
       workspaces.add('cloud').then(close),
     )
+  async function make(given) {
+    const made = await makeWorkspace(fwb, given)
+    onceOpen(close)
+    return made
+  }
   return [
     comingCloud(fwb, { opened: close }),
     may.link &&
@@ -85,15 +90,7 @@ export function add({ state: { add: may }, close, show }) {
         }),
       ),
     may.local &&
-      folded(
-        'A workspace on this computer',
-        !may.link,
-        group(
-          undefined,
-          ABOUT,
-          entry('', 'Make it', (given) => makeWorkspace(fwb, given).then(() => onceOpen(close)), asked),
-        ),
-      ),
+      folded('A workspace on this computer', !may.link, group(undefined, ABOUT, entry('', 'Make it', make, asked))),
     may.cloud && folded('A Cloud', false, furtherCloud(fwb, { first: () => [group(undefined, undefined, toPlans())] })),
     may.organization && folded('An organization', false, newOrganization(fwb)),
     may.account &&

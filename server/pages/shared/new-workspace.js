@@ -5,9 +5,11 @@ import { chosen, color } from './swatches.js'
 export const ABOUT = 'It has bots and conversations of its own, as for work and for home.'
 export const asked = { name: 'Name', color: color() }
 
-/** Makes one, which then opens by itself. */
-export const makeWorkspace = ({ workspaces }, { name, color }) =>
-  workspaces.local.create(name, chosen(color)).then(saved)
+/** Makes one, which then opens by itself: a bot at work here can take minutes. */
+export async function makeWorkspace({ workspaces }, { name, color }) {
+  saved(await workspaces.local.create(name, chosen(color)))
+  return 'It is made, and opens once no bot here is at work.'
+}
 
 const NOT_SAVED = {
   name: 'A name has letters or digits.',
