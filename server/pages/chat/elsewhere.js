@@ -34,7 +34,7 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     const focused = element.contains(document.activeElement) && document.activeElement.dataset.opens
     const sections = placesIn(state).map((place) => section(place, colors))
     redraw(element, sections, isEqual)
-    if (Boolean(state.notice) !== news.hasChildNodes()) news.replaceChildren(...(state.notice ? notice() : []))
+    if (Boolean(state.notice) !== news.hasChildNodes()) news.replaceChildren(...(state.notice ? notice(state) : []))
     drawn()
     if (focused) element.querySelector(`[data-opens="${focused}"]`)?.focus()
     if (app.ownPage && unsent().some(({ place }) => place)) {
@@ -111,9 +111,14 @@ export function elsewhere({ placesTogether: together, cloudAccount, app }, { dra
     )
   }
 
-  function notice() {
+  function notice({ profileHome: startsHere }) {
     return [
-      h('p', {}, 'Your bots here and in My Cloud now stand in one list.'),
+      h(
+        'p',
+        {},
+        'Your bots here and in My Cloud now stand in one list.',
+        startsHere && ' Those here start with the app from now on.',
+      ),
       operation('Got it', () => together.noticeDone()),
       operation('Turn off', () => together.set(false, 'notice').then(() => '')),
     ]
