@@ -1,3 +1,4 @@
+import { action, group } from '../shared/controls.js'
 import { back, h, own } from '../shared/elements.js'
 import { go } from '../shared/route.js'
 import { anywhere, asked, groups, needs, ofApp, onOthers, otherNames } from './sections.js'
@@ -54,18 +55,20 @@ export async function showSettings({ side, main, place, section, told, isLeft })
     return fwb ? !needs[id] || Boolean(needs[id](fwb)) : anywhere.includes(id)
   }
   const offered = Object.keys(titles).filter(isThere)
+  /** Another place's page knows nothing of the person's account and keys: the window goes to this computer for those. */
+  const elsewhere = isOthers && fwb.rail ? Object.keys(titles).filter((id) => needs[id] && !isThere(id)) : []
+  const goThere = (id) =>
+    fwb.rail.openComputer(Object.keys(otherNames).findLast((other) => otherNames[other] === id) ?? id)
   const wanted = (isOthers && onOthers[section]) || (otherNames[section] ?? section)
-  const shown = offered.includes(wanted) ? wanted : offered[0]
-  const { default: controls } = await import(`./${shown}.js`)
+  const shown = [...offered, ...elsewhere].includes(wanted) ? wanted : offered[0]
+  const { default: controls } = elsewhere.includes(shown)
+    ? { default: () => [onThisComputer(() => goThere(shown))] }
+    : await import(`./${shown}.js`)
   if (isLeft()) return
 
-  const link = (id) => h('button', { 'data-to': `/settings/${id}`, 'aria-current': id === shown && 'page' }, titles[id])
-  /** Another place's page knows nothing of the person's account and keys: the window goes to this computer for those. */
-  const there = (id) => {
-    const name = Object.keys(otherNames).findLast((other) => otherNames[other] === id) ?? id
-    return h('button', { 'data-opens': id, onclick: () => fwb.rail.openComputer(name) }, titles[id])
-  }
-  const elsewhere = isOthers && fwb.rail ? Object.keys(titles).filter((id) => needs[id] && !isThere(id)) : []
+  const current = (id) => ({ 'aria-current': id === shown && 'page' })
+  const link = (id) => h('button', { 'data-to': `/settings/${id}`, ...current(id) }, titles[id])
+  const there = (id) => h('button', { 'data-opens': id, ...current(id), onclick: () => goThere(id) }, titles[id])
   function list([name, sections]) {
     const isHere = isOthers && name === HERE
     const entries = [...Object.keys(sections).filter(isThere).map(link), ...(isHere ? elsewhere.map(there) : [])]
@@ -110,3 +113,7 @@ export async function showSettings({ side, main, place, section, told, isLeft })
     content.append(h('p', { class: 'trouble', role: 'alert' }, 'This can’t be shown now.'))
   }
 }
+
+/** For a section that the strip of places has asked this page for. */
+const onThisComputer = (open) =>
+  group(undefined, undefined, action('It is among the settings of this computer', 'Open', open, { main: true }))
