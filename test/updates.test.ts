@@ -59,4 +59,5 @@ test('Settings say how a saved server is, and one button updates it once its bot
   await office.stop()
   await click('Try now')
   await says('Doesn’t answer just now')
+  await says('It doesn’t yet')
 })

@@ -122,11 +122,11 @@ export function createServerStatus({
     }
   }
 
-  /** Looks at one now, however it is; without an id, at all that may have come back. */
-  function retry(id?: string) {
+  /** Looks at one now, however it is, and settles once that is over; without an id, at all that may have come back. */
+  async function retry(id?: string): Promise<void> {
     if (id !== undefined) {
       const row = rows.get(id)
-      if (row) void look(row)
+      if (row) await look(row)
       return
     }
     const now = clock.now()

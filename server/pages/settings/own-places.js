@@ -7,6 +7,13 @@ const STATES = {
   connected: 'Connected',
   reconnecting: 'Doesn’t answer just now. The app goes on trying.',
 }
+/** Of a look that the person has asked for. */
+const ANSWERS = {
+  connected: 'It answers.',
+  signedOut: 'It answers.',
+  reconnecting: 'It doesn’t yet.',
+  cantReach: 'It doesn’t yet.',
+}
 /** What is the matter, and what would help. */
 const HELP = {
   'not-running': 'The app isn’t running there. Start it on that computer.',
@@ -48,6 +55,11 @@ export function ownPlaces({ environments, serverInstall, workspaces }) {
   async function look() {
     for (const { id, state, reach } of await environments.status()) say(id, { look: HELP[reach] ?? STATES[state] })
   }
+  /** What to do about it stands beside its name. */
+  async function found(id) {
+    const now = (await environments.status()).find((one) => one.id === id)
+    return ANSWERS[now?.state] ?? ''
+  }
   async function draw() {
     const { environments: saved } = await environments.state()
     const places = saved.filter(isOwn)
@@ -85,7 +97,7 @@ export function ownPlaces({ environments, serverInstall, workspaces }) {
       action('Its bots', 'Open', () => environments.switch(id).then(() => '')),
       ssh
         ? action('The way there', 'Connect again', () => serverInstall.reconnect(id).then(() => ''))
-        : action('Whether it answers', 'Try now', () => environments.retry(id).then(() => '')),
+        : action('Whether it answers', 'Try now', () => environments.retry(id).then(() => found(id))),
       action('You don’t need it in this app', 'Forget…', () => environments.forget(id).then(draw), {
         about: 'The server goes on, with its bots.',
       }),
