@@ -116,6 +116,7 @@ export async function openSshServers({
     sync(environments: readonly EnvironmentEntry[], shown: string | undefined) {
       tunnels.sync(environments)
       launch.placeChanged(shown)
+      install.placesChanged()
     },
   }
 }

@@ -200,8 +200,8 @@ test('each end has a step and a code', async () => {
   }
 })
 
-test('what was called off shows nothing any more, and the next can begin', async () => {
-  const { install, said, run, views } = setUp()
+test('what was called off, or has left the places, shows nothing any more, and the next can begin', async () => {
+  const { install, places, said, run, views } = setUp()
   said.install = HANGS
   install.start({ target: 'attic', name: '' })
   await until('the installation', () => install.view().steps.install === 'running')
@@ -210,7 +210,11 @@ test('what was called off shows nothing any more, and the next can begin', async
   const { length } = views
   said.install = NODE
   assert.equal((await run({ target: 'attic' })).result?.name, 'attic')
+  install.placesChanged()
   assert.deepEqual(new Set(views.slice(length).map(({ status }) => status)), new Set(['running', 'done']))
+  places.length = 0
+  install.placesChanged()
+  assert.equal(install.view().status, 'idle')
 })
 
 test('a server is removed with its tunnel, or neither', async () => {

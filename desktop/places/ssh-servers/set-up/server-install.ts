@@ -162,6 +162,11 @@ export function createServerInstall(needs: Needs) {
       latest?.abort()
       return happened({ event: 'cancel' })
     },
+    /** The person may have taken off the server that was set up last: then it says nothing of that any more. */
+    placesChanged() {
+      const { result } = view
+      if (result && !environments().some(({ id }) => id === result.id)) happened({ event: 'cancel' })
+    },
     /** Stops and removes the server there. Its place stays among the person's. */
     async uninstall(id: string, removeData: boolean) {
       const entry = environments().find((saved) => saved.id === id)
