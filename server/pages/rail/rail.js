@@ -135,7 +135,10 @@ async function show(kind, given = {}) {
     ...[content].flat().filter(Boolean),
   )
   if (given.at) dialog.style.setProperty('--at', `${Math.min(given.at, innerHeight - 260)}px`)
-  document.querySelector('dialog')?.close()
+  const before = document.querySelector('dialog')
+  before?.close()
+  // What is unfolded there would fold what is here.
+  before?.remove()
   document.body.append(dialog)
   dialog.showModal()
   // The place on screen has the keyboard, which scrolls there while there is next to no room.

@@ -69,10 +69,15 @@ const nearby = ({ dnsName, online }) => (online && dnsName ? dnsName : [])
 /** What ＋ offers: a server first, and all else folded below. */
 export function add({ state: { add: may }, close, show }) {
   const { workspaces } = fwb
-  const toPlans = () =>
-    action('Your bots go on there while this computer is off', 'See the plans', () =>
-      workspaces.add('cloud').then(close),
-    )
+  const toPlans = () => action('Your bots go on there while this computer is off', 'See the plans', seePlans)
+  async function seePlans() {
+    const [{ active }, { signedIn }] = await Promise.all([fwb.accounts.list(), fwb.cloudAdd.state()])
+    // Nobody can say what they have before that.
+    if (active?.signIn) return show('places', { email: active.email })
+    if (active && !signedIn) throw new Error('The service doesn’t answer. Please try again later.')
+    await workspaces.add('cloud')
+    close()
+  }
   async function make(given) {
     const made = await makeWorkspace(fwb, given)
     onceOpen(close)
