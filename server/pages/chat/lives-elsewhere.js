@@ -11,13 +11,24 @@ export function livesElsewhere({ id, name, movedTo: { team } }, trouble) {
       label,
     )
   const { placeMove } = globalThis.fwb ?? {}
+  async function bringBack() {
+    const { trouble: why } = await attempt(() => placeMove.start(id, 'computer'))
+    if (!why) return
+    const { sources = [] } = await placeMove.state()
+    const isAway = sources.some(({ key, state }) =>
+      // Nobody asks how My Cloud is for this: that would wake it.
+      key === 'cloud' ? team.id === 'my-cloud' : team.id === `place-${key}` && state === 'offline',
+    )
+    // The desktop's own words are for a move that has begun: they say that it goes on.
+    throw new Error(isAway ? `${team.name} can’t be reached now. Try again once it is back.` : why)
+  }
   const isOwnPlace = team.id === 'my-cloud' || team.id.startsWith('place-')
   return h(
     'p',
     { class: 'lives' },
     h('span', {}, own(name), ' lives in ', own(team.name), ' now.'),
     button('Go there', wayTo(team)),
-    button('Bring it back', placeMove && isOwnPlace && (() => placeMove.start(id, 'computer'))),
+    button('Bring it back', placeMove && isOwnPlace && bringBack),
   )
 }
 
