@@ -16,6 +16,11 @@ export function menu({ place, connect, back }) {
   const { id, name, profile, forget } = place
   const { workspaces } = fwb
   const rename = (to) => (profile ? workspaces.local.edit(id, { name: to.name }) : workspaces.rename(id, to.name))
+  /** The title above it is still the old one. */
+  async function renamed(to) {
+    saved(await rename(to))
+    return 'Saved.'
+  }
   const recolor = (color) =>
     profile ? workspaces.local.edit(id, { color: chosen(color) }) : workspaces.recolor(id, chosen(color))
 
@@ -37,8 +42,7 @@ export function menu({ place, connect, back }) {
         { about: 'It is signed in with your account. Its own Settings, “This place”, make a link.', main: true },
       ),
     place.ownNetwork && fact('Only its own network reaches it', '', 'It can’t be opened from here.'),
-    (place.renames || profile) &&
-      entry('', 'Rename', (to) => rename(to).then(saved), { name: { label: 'Name', value: name } }),
+    (place.renames || profile) && entry('', 'Rename', renamed, { name: { label: 'Name', value: name } }),
     isColored(place) &&
       choice('Color', {
         options: SWATCHES,
