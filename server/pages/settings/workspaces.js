@@ -57,7 +57,8 @@ const placesHere = ({ places, open, onChanged }) =>
 function here({ name, named, active, settling }, open) {
   const about = named && 'A workspace on this computer'
   if (active) return fact(own(name), 'On screen', about)
-  return action(own(name), 'Open', open, { about: settling ? `Opens once ${settling} has finished` : about })
+  const waits = settling !== undefined && `Opens once ${settling || 'a bot'} has finished`
+  return action(own(name), 'Open', open, { about: waits || about })
 }
 
 const STATUS = {
