@@ -1,10 +1,9 @@
-import { attempt, group, toggle } from '../shared/controls.js'
+import { attempt, group, live, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 
 /** The switch for all, and one for each place that the list holds. `servers`: the person has saved some. */
 export async function oneList(list, { servers }) {
-  const { available, on, places = [] } = (await list?.state().catch(() => undefined)) ?? {}
-  const others = places.filter(({ here }) => !here)
+  const { available, on } = (await list?.state().catch(() => undefined)) ?? {}
   if (!available && !servers) return undefined
   return group(
     'The list of bots',
@@ -17,15 +16,22 @@ export async function oneList(list, { servers }) {
         return on
       },
     }),
-    ...others.map(({ key, name, off, link }) =>
-      toggle(name ?? 'My Cloud', {
-        about: link && linkInWords(link),
-        read: () => !off,
-        change: (now) => list.setPlace(key, now).then(() => now),
-      }),
+    // They come and go with the switch above.
+    live(
+      { state: list.state, onState: (run) => list.onChanged(() => list.state().then(run, () => {})) },
+      ({ places = [] }) =>
+        places.filter(({ here }) => !here).map(({ key, name, link }) => [key, name, link && linkInWords(link)]),
+      (others) => others.map((place) => switchOf(place, list)),
     ),
   )
 }
+
+const switchOf = ([key, name, about], list) =>
+  toggle(name ?? 'My Cloud', {
+    about,
+    read: async () => !(await list.state()).places?.find((place) => place.key === key)?.off,
+    change: (now) => list.setPlace(key, now).then(() => now),
+  })
 
 const AWAY = 'It can’t be reached now.'
 /** Why the bots of a server don't work together with those here. */
