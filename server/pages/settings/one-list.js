@@ -1,6 +1,12 @@
 import { attempt, group, live, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 
+/** How the list stands, as `live` takes it. */
+const standing = (list) => {
+  const state = () => list.state().catch(() => ({}))
+  return { state, onState: (run) => list.onChanged(() => state().then(run)) }
+}
+
 /** The switch for all, and one for each place that the list holds. `servers`: the person has saved some. */
 export async function oneList(list, { servers }) {
   const { available, on } = (await list?.state().catch(() => undefined)) ?? {}
@@ -18,7 +24,7 @@ export async function oneList(list, { servers }) {
     }),
     // They come and go with the switch above.
     live(
-      { state: list.state, onState: (run) => list.onChanged(() => list.state().then(run, () => {})) },
+      standing(list),
       ({ places = [] }) =>
         places.filter(({ here }) => !here).map(({ key, name, link }) => [key, name, link && linkInWords(link)]),
       (others) => others.map((place) => switchOf(place, list)),
@@ -51,8 +57,16 @@ function linkInWords({ link, cloud }) {
   return `Its bots and yours give each other work${cloud === 'linked' ? ', also in My Cloud' : ''}.`
 }
 
-/** Which place may run commands on which. It comes once the places have said so. */
-export function commandsBetween(list) {
+/** Which place may run commands on which, while their bots stand in one list. */
+export const commandsBetween = (list) =>
+  live(
+    standing(list),
+    ({ available, on }) => available && on,
+    (isOn) => [isOn && askedCommands(list)],
+  )
+
+/** It comes once the places have said so. */
+function askedCommands(list) {
   const place = h('div', { hidden: true })
   const read = async () => {
     const [{ places = [] }, rows] = await Promise.all([list.state(), list.commandsBetween()])
