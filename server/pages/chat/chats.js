@@ -1,4 +1,4 @@
-import { h, isEqual, own, redraw } from '../shared/elements.js'
+import { h, hears, isEqual, own, redraw } from '../shared/elements.js'
 import { go } from '../shared/route.js'
 import { ask, oneAtATime } from '../shared/server.js'
 import { createConversation } from './conversation.js'
@@ -71,13 +71,17 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   const team = atHome ? 'Your team is at home' : `Your team at ${label}`
   const knownBy = `${team}. Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`
   const apart = h('p', { class: 'soft about', hidden: true }, 'Your bots live elsewhere now. Those here are others.')
-  if (atHome)
-    workspaces?.state().then(({ profile, profileName }) => {
-      // The person gave that workspace a name.
-      if (profileName) heading.replaceChildren(own(profileName))
-      // It stands in for the one that moved away.
-      apart.hidden = !profile || Boolean(profileName)
-    })
+  async function entitleWorkspace() {
+    const { profile, profileName } = await workspaces.state()
+    // The person gave that workspace a name, and may give it another one.
+    heading.replaceChildren(profileName ? own(profileName) : 'This computer')
+    // It stands in for the one that moved away.
+    apart.hidden = !profile || Boolean(profileName)
+  }
+  if (atHome && workspaces) {
+    hears(heading, workspaces.onChanged, entitleWorkspace)
+    entitleWorkspace()
+  }
   const around = [
     h(
       'header',
