@@ -112,4 +112,11 @@ export default async ({ fwb, place }) => {
   return [group(undefined, undefined, power), now, ways, secureAddress(fwb, source), ...others, other]
 }
 
-const sentence = (text) => `${text[0].toUpperCase()}${text.slice(1)}`
+/** What the desktop's own words for it mean, by some of them. */
+const MEANS = [
+  ['another companion', 'The app answers phones for somebody else on this computer. They have to turn that off first.'],
+  ['taken by another program', 'Another program on this computer is in the way. Close it, then try again.'],
+  ['companion', 'What answers them doesn’t work now. Try again, or start the app again.'],
+]
+const sentence = (text) =>
+  MEANS.find(([words]) => text.includes(words))?.[1] ?? `${text[0].toUpperCase()}${text.slice(1)}`
