@@ -7,10 +7,21 @@ export function livesElsewhere({ id, name, movedTo: { team } }, trouble) {
     run &&
     h(
       'button',
-      { class: 'quiet', onclick: () => attempt(run).then(({ trouble: why = '' }) => trouble.replaceChildren(why)) },
+      {
+        class: 'quiet',
+        onclick: () =>
+          attempt(() => needsAccount().then(run)).then(({ trouble: why = '' }) => trouble.replaceChildren(why)),
+      },
       label,
     )
-  const { placeMove } = globalThis.fwb ?? {}
+  const { cloudAccount, placeMove } = globalThis.fwb ?? {}
+  /** The desktop's own words speak of a Cloud that comes back by itself. */
+  async function needsAccount() {
+    if (team.id !== 'my-cloud') return
+    const { status, message } = await cloudAccount.state()
+    if (status === 'reauth-required' || (status === 'signed-out' && message !== 'restoring'))
+      throw new Error('This computer is signed out. Sign in under Places first.')
+  }
   async function bringBack() {
     const { trouble: why } = await attempt(() => placeMove.start(id, 'computer'))
     if (!why) return
