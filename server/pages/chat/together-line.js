@@ -1,8 +1,9 @@
 import { operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { moveThere } from '../shared/move-there.js'
 
 /** Offers to bring the person's bots together, while some live here and others on a server of theirs. */
-export function togetherLine({ twoPlaces }) {
+export function togetherLine({ environments, twoPlaces }) {
   const element = h('div', { class: 'live', role: 'status' })
   const read = () => twoPlaces.state().then(show, () => {})
   const show = ({ suggest }) => element.replaceChildren(...(suggest ? offer(suggest) : []))
@@ -17,7 +18,11 @@ export function togetherLine({ twoPlaces }) {
   /** Nothing calls them back once they are there. */
   const surely = ({ key, name }) => [
     h('p', {}, 'All bots on this computer move to ', own(name), ' for good.'),
-    operation('Move all of them', () => twoPlaces.accept(key).then(show)),
+    operation('Move all of them', async () => {
+      const { environments: saved } = await environments.state()
+      const server = saved.find(({ origin }) => key === `server:${origin}`)
+      show(await moveThere(environments, server?.id, () => twoPlaces.accept(key)))
+    }),
     operation('Not now', read),
   ]
   twoPlaces.onChanged(read)

@@ -2,6 +2,7 @@ import { ONCE_QUIET } from '../chat/move-line.js'
 import { toldApart } from '../chat/told-apart.js'
 import { action, entry, fact, group, live, toggle } from '../shared/controls.js'
 import { own } from '../shared/elements.js'
+import { moveThere } from '../shared/move-there.js'
 import { go } from '../shared/route.js'
 import { ask } from '../shared/server.js'
 
@@ -124,7 +125,7 @@ export async function ownHomes({ confirm, environments, workspaces }) {
           action(own(name), 'Move them there…', async () => {
             const question = `Move all your bots to ${name}? What they do there from then on can’t come back to this computer.`
             if (!(await confirm(question))) return ''
-            await workspaces.makeHome(id)
+            await moveThere(environments, id, () => workspaces.makeHome(id))
             return ''
           }),
         ),
