@@ -9,8 +9,6 @@ const GIVES: Readonly<Record<string, string>> = {
 /** A start has asked for most of them by then. */
 const SOON_MS = 2_000
 
-const inOneLine = new Intl.ListFormat('en', { type: 'conjunction' })
-
 /** Says in one line what this desktop doesn't give. Much of it is missing on a server, or in a session from afar. */
 export function tellLacking(log: (line: string) => void) {
   const told = new Set<string>()
@@ -23,6 +21,8 @@ export function tellLacking(log: (line: string) => void) {
     lacking.add(what)
     if (lacking.size > 1) return
     setTimeout(() => {
+      // Made only here: it takes 10 ms.
+      const inOneLine = new Intl.ListFormat('en', { type: 'conjunction' })
       log(`the app does without ${inOneLine.format([...lacking].sort())}: this desktop offers none`)
       lacking.clear()
     }, SOON_MS).unref()

@@ -89,7 +89,13 @@ const linked = (text) =>
     .map((part, at) => (at % 2 ? h('a', { href: part, target: '_blank', rel: 'noreferrer' }, part) : part))
 
 const today = (at) => new Date(at).toDateString() === new Date().toDateString()
-const clock = new Intl.DateTimeFormat('en', { hour: 'numeric', minute: '2-digit' })
-const day = new Intl.DateTimeFormat('en', { weekday: 'short', day: 'numeric', month: 'short' })
-
-const moment = (at) => (today(at) ? clock.format(at) : `${day.format(at)}, ${clock.format(at)}`)
+/** Making them takes 10 ms, which a page that opens hasn't got. */
+let formats
+function moment(at) {
+  formats ??= {
+    clock: new Intl.DateTimeFormat('en', { hour: 'numeric', minute: '2-digit' }),
+    day: new Intl.DateTimeFormat('en', { weekday: 'short', day: 'numeric', month: 'short' }),
+  }
+  const { clock, day } = formats
+  return today(at) ? clock.format(at) : `${day.format(at)}, ${clock.format(at)}`
+}
