@@ -163,6 +163,15 @@ test('a main window that something else brings up ends the splash, and is maximi
   assert.deepEqual(told, ['shown', 'finished'])
 })
 
+test('the launch goes on a moment after the main window came up, which draws meanwhile', async () => {
+  const { clock, state, attachMain } = launch({ loads: false })
+  attachMain().window.show()
+  await clock.pass(99)
+  assert.equal(state.ready, false)
+  await clock.pass(1)
+  assert.equal(state.ready, true)
+})
+
 test('a minimised splash leaves the main window minimised, without taking the keyboard', async () => {
   const { splash, clock, attachMain } = launch()
   await clock.pass(0)

@@ -13,6 +13,8 @@ const COLOUR = '#161616'
 const PATIENCE_MS = 10_000
 /** Some compositors never paint a hidden window, so its first paint can't be waited for. */
 const UNPAINTED_MS = 500
+/** How long the launch leaves the processor to the main window as that comes up, which then draws for the first time. */
+const DRAWING_MS = 100
 
 /** What brought the main window up. */
 type Reveal = 'painted' | 'shown' | 'crashed' | 'timeout' | 'hidden'
@@ -79,8 +81,9 @@ export function createStartupScreen({
 
   // Whatever goes wrong only ends the wait: while it is the one window there is, its end would be the app's.
   clock.after(PATIENCE_MS, settle)
-  window.on('closed', settle)
-  page.on('gone', () => settle())
+  const giveUp = () => disposed || settle()
+  window.on('closed', giveUp)
+  page.on('gone', giveUp)
   window.on('painted', show)
   page.on('finished', () => {
     clock.after(UNPAINTED_MS, show)
@@ -100,11 +103,11 @@ export function createStartupScreen({
     grabbed = window.box()
   })
   page.hear('startup-screen:drag', (x, y) => window.place({ x: grabbed.x + Number(x), y: grabbed.y + Number(y) }))
-  page.load(pageAddress(startupScreenHtml({ icon, t, lang }))).catch(() => settle())
+  page.load(pageAddress(startupScreenHtml({ icon, t, lang }))).catch(giveUp)
 
   return {
     window,
-    /** Settles once the splash is shown or given up. Never fails. */
+    /** Settles once the splash is shown or given up, or a moment after the main window came up. Never fails. */
     ready,
     /** Hands over the main window, made hidden: it comes up as soon as its page shows something. */
     attach(main: AppWindow, { maximized = false } = {}) {
@@ -166,7 +169,7 @@ export function createStartupScreen({
     if (disposed) return
     disposed = true
     stopWaiting()
-    settle()
+    clock.after(DRAWING_MS, settle)
     if (window.alive()) window.destroy()
     onFinished()
   }
