@@ -80,8 +80,9 @@ export function handleLoadFailures(
   const letNextGoWithout = (origin: string) => void dropOthersCookies(origin).catch(() => {})
   async function tell({ name, origin }: RemotePlace, text: string) {
     const changed = (await isTaken(origin)) && t('native.home.serverChanged', { name })
-    const untrusted = /ERR_CERT/.test(text) && t('native.connect.certificate', { host: new URL(origin).host })
-    const reason = changed || (unreachableCause(origin) ?? (untrusted || `${text}.`))
+    const problem = /ERR_CERT/.test(text) ? 'certificate' : 'unreachable'
+    const reason =
+      changed || (unreachableCause(origin) ?? t(`native.connect.${problem}`, { host: new URL(origin).host }))
     await desk.ask(
       {
         kind: 'warning',
