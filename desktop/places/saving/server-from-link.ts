@@ -86,14 +86,18 @@ export function createServerFromLink(needs: Needs) {
     connectAnew: (origin: string, name: string) => connect(origin, name, { ask: async () => true, open }),
     /** True once the server is open. The person is told of a text that leads to none. */
     async addServerFromClipboard(): Promise<boolean> {
+      let link = ''
       try {
-        return await addFromLink(await desk.clipboard.readText())
+        link = await desk.clipboard.readText()
+        return await addFromLink(link)
       } catch (error) {
+        // What is wrong with an empty field is no word for whoever has nothing copied.
+        const why = link.trim() && `${toldError(error, t)}\n`
         await desk.ask(
           {
             kind: 'info',
             message: t('native.dialog.connectFailed.title'),
-            detail: `${toldError(error, t)}\n${t('native.dialog.connectFailed.detailOther')}`,
+            detail: `${why}${t('native.dialog.connectFailed.detailOther')}`,
             buttons: [t('native.common.ok')],
           },
           mainWindow.current(),
