@@ -50,10 +50,10 @@ export function wireFiles({
         home: life.folder('home'),
         reveal: desk.reveal,
         isTakenCareOf: media.claim,
-        tellNoRoom: (name) =>
+        tellLost: (name, why) =>
           desk.ask({
             kind: 'warning',
-            message: t('native.common.diskFull'),
+            message: t(why === 'no-room' ? 'native.common.diskFull' : 'native.context.notArrived'),
             detail: name,
             buttons: [t('native.common.ok')],
           }),

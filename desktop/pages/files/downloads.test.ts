@@ -20,7 +20,7 @@ const begin = async (now?: () => number, isAway = false) => {
       if (download.name === 'film.mp4') download.saveTo('/dev/full')
       return ['picture.png', 'film.mp4'].includes(download.name)
     },
-    tellNoRoom: async (name) => void told.push(name),
+    tellLost: async (name, why) => void told.push(`${name}: ${why}`),
     ...(now && { now }),
   })
   const page = inside(await openPage('https://a.example/'))
@@ -93,18 +93,18 @@ test('the person hears that the disk is full, once, whoever saves the download',
   const { page, offer, told } = await begin()
   for (let time = 0; time < 2; time += 1) await page.download(offer('film.mp4'))
   await until('the word', () => told.length > 0)
-  assert.deepEqual(told, ['film.mp4'])
+  assert.deepEqual(told, ['film.mp4: no-room'])
 })
 
-test('a download that fails is not shown, and one that somebody else saves is left alone', async () => {
-  const { folder, page, offer, web, seen } = await begin()
+test('a download that breaks off is told, not shown, and one that somebody else saves is left alone', async () => {
+  const { folder, page, offer, web, seen, told } = await begin()
   web.fail('https://a.example/lost.txt')
   await page.download('https://a.example/lost.txt')
   await page.download(offer('picture.png'))
   await page.download(offer('last.txt'))
   await until('the last one', () => seen.revealed.length > 0)
   assert.deepEqual(seen.revealed, [join(folder, 'last.txt')])
-  assert.deepEqual(readdirSync(folder), ['last.txt'])
+  assert.deepEqual([readdirSync(folder), told], [['last.txt'], ['lost.txt: interrupted']])
 })
 
 test('a copy’s proposed name counts from two, and a download’s path is never given up on', async () => {

@@ -18,7 +18,7 @@ export function installDownloads({
   home,
   reveal,
   isTakenCareOf,
-  tellNoRoom,
+  tellLost,
   now = () => performance.now(),
 }: {
   readonly profile: Profile
@@ -29,7 +29,7 @@ export function installDownloads({
   /** Somebody else saves this one, such as the menu it was chosen from. */
   readonly isTakenCareOf: (download: Download) => boolean
   /** Whatever saves it: nothing else says that a file doesn't come. */
-  readonly tellNoRoom: (name: string) => Promise<unknown>
+  readonly tellLost: (name: string, why: 'no-room' | 'interrupted') => Promise<unknown>
   readonly now?: () => number
 }) {
   let shownAt = Number.NEGATIVE_INFINITY
@@ -38,9 +38,9 @@ export function installDownloads({
   let toldFor: number | undefined
   return profile.onDownload((download) => {
     void download.ended.then(({ state }) => {
-      if (state !== 'no-room' || download.lastPress === toldFor) return
+      if ((state !== 'no-room' && state !== 'interrupted') || download.lastPress === toldFor) return
       toldFor = download.lastPress
-      tellNoRoom(download.name).catch(() => {})
+      tellLost(download.name, state).catch(() => {})
     })
     if (isTakenCareOf(download)) return
     // It gets its name once it is whole: until then, another file may take any.
