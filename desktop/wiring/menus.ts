@@ -119,7 +119,6 @@ export function wireMenus({
     signInToOrganization,
     run,
     t,
-    log,
   })
   installPlaceSwitcher({
     hub,

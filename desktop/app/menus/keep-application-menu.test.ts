@@ -87,7 +87,6 @@ function kept({ brand = () => Response.json({ source: 'default' }) as Response, 
     signInToOrganization() {},
     run,
     t: words.t,
-    log: (line) => void asked.push(line),
   })
   const labels = () => seen.appMenu.flatMap(({ items = [] }) => items.map(({ label }) => label))
   return { menu, offers, facts, asked, labels, person, seen }
@@ -116,7 +115,7 @@ test('the menu is made again for what it shows, and for nothing else', async () 
   assert.equal(login?.checked, true)
   facts.fails = new Error('refused')
   await person.choose('open-at-login')
-  assert.deepEqual([facts.atLogin, facts.built], [true, 5])
+  assert.deepEqual([facts.atLogin, facts.built, (await person.answer('OK')).detail], [true, 5, 'refused'])
 })
 
 test('Clouds are offered once the server says that no company put its brand on the app', async () => {

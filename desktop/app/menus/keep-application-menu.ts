@@ -1,6 +1,5 @@
 import type { Desk, MenuItem } from '../../../platform/desk.ts'
 import type { EnvironmentsState } from '../../ground/saved-places/environments.ts'
-import { runSteps } from '../../ground/steps.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { buildApplicationMenu } from './application-menu.ts'
 import type { CloudMenu } from './cloud-menu.ts'
@@ -37,12 +36,11 @@ interface Needs {
   readonly signInToOrganization: () => void
   readonly run: RunMenuAction
   readonly t: NativeText
-  readonly log: (line: string) => void
 }
 
 /** Keeps the menu of the whole app in step with what it shows. */
 export function keepApplicationMenu(needs: Needs) {
-  const { desk, places, cloudMenu, settingsFile, loginItem, run, t, log } = needs
+  const { desk, places, cloudMenu, settingsFile, loginItem, run, t } = needs
   let lastCloud = ''
 
   function refresh() {
@@ -74,7 +72,7 @@ export function keepApplicationMenu(needs: Needs) {
 
   function toggleLogin(on: boolean) {
     // A system that refuses leaves the tick where it was.
-    runSteps([{ name: 'open at login', run: () => loginItem.choose(on) }], log)
+    void run(() => loginItem.choose(on))
     refresh()
   }
 
