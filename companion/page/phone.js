@@ -26,16 +26,17 @@ async function ask(route, body) {
   if (response.ok) return answer
   if (response.status === 401) {
     localStorage.removeItem(KEPT)
-    askForCode()
+    askForCode('This phone was taken off your computer. A new code lets it in again.')
   }
   throw new Error(answer.error ?? `The computer answered ${response.status}.`)
 }
 
-function askForCode() {
-  const trouble = h('p', { class: 'trouble', role: 'alert' })
+function askForCode(why = '') {
+  const trouble = h('p', { class: 'trouble', role: 'alert' }, why)
   const code = h('input', { inputmode: 'numeric', autocomplete: 'one-time-code', required: '' })
   async function pair(event) {
     event.preventDefault()
+    trouble.textContent = ''
     try {
       // Settings show it in two groups.
       const given = { code: code.value.replace(/\s/g, ''), deviceName: 'A browser', platform: 'browser' }
@@ -104,7 +105,12 @@ async function showChat({ bot, threadId, title }) {
     })
   }
   const signal = show(
-    h('header', {}, h('button', { onclick: showBots, 'aria-label': 'Back' }, '‹'), h('h1', { dir: 'auto' }, title)),
+    h(
+      'header',
+      {},
+      h('button', { onclick: () => attempt(showBots), 'aria-label': 'Back' }, '‹'),
+      h('h1', { dir: 'auto' }, title),
+    ),
     messages,
     trouble,
     h('form', { onsubmit: send }, text, h('button', {}, 'Send')),
@@ -131,8 +137,17 @@ async function hearChanges(signal, draw) {
   }
 }
 
-if (localStorage.getItem(KEPT)) {
-  showBots().catch(({ message }) => {
-    if (localStorage.getItem(KEPT)) show(h('p', { class: 'trouble', role: 'alert' }, message))
-  })
-} else askForCode()
+/** A computer that sleeps is asked again in a moment. */
+async function begin() {
+  while (localStorage.getItem(KEPT)) {
+    try {
+      return await showBots()
+    } catch ({ message }) {
+      if (!localStorage.getItem(KEPT)) return
+      if (root.textContent !== message) show(h('p', { class: 'trouble', role: 'alert' }, message))
+    }
+    await new Promise((done) => setTimeout(done, 2_000))
+  }
+  askForCode()
+}
+void begin()
