@@ -28,6 +28,8 @@ async function ask(route, body) {
     localStorage.removeItem(KEPT)
     askForCode('This phone was taken off your computer. A new code lets it in again.')
   }
+  // What stayed here is a copy, which never answers.
+  if (answer.code === 'moved') throw new Error('Your bots have moved, and answer where they live now.')
   throw new Error(answer.error ?? `The computer answered ${response.status}.`)
 }
 
