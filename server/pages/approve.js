@@ -24,19 +24,30 @@ const form = h(
     'Refuse',
   ),
 )
-const title = h('h1', { dir: 'auto' }, computer ? `Sign in on ${computer.name}?` : 'This code is no longer good')
-line.textContent = computer ? `The app there shows the code ${code}.` : 'Start again in the app.'
+/** It has run out, or was answered in another tab. */
+const GONE = ['This code is no longer good', 'Start again in the app.']
+const title = h('h1', { dir: 'auto' }, computer ? `Sign in on ${computer.name}?` : GONE[0])
+line.textContent = computer ? `The app there shows the code ${code}.` : GONE[1]
 document.getElementById('root').append(h('main', { class: 'door' }, title, line, ...(computer ? [form] : [])))
 email.focus()
 
-async function answer(decision, came, todo) {
+async function answer(decision, ...came) {
+  // Many people click twice.
+  if (form.inert) return
+  form.inert = true
   try {
     await ask(`POST ${route}`, { code, ...wanted, ...decision })
     if (next === 'checkout' && decision.email) return location.assign(`/cloud?${new URLSearchParams(wanted)}`)
-    form.remove()
-    title.textContent = came
-    line.textContent = todo
-  } catch (error) {
-    line.textContent = `That didn’t work: ${error.message}.`
+    end(...came)
+  } catch ({ status, message }) {
+    if (status === 404) return end(...GONE)
+    form.inert = false
+    line.textContent = `That didn’t work. ${message}`
   }
+}
+
+function end(came, todo) {
+  form.remove()
+  title.textContent = came
+  line.textContent = todo
 }
