@@ -47,6 +47,7 @@ if (!signedIn) askForCode()
 
 async function signIn(given) {
   line.textContent = 'Signing in…'
+  trouble.textContent = ''
   button.disabled = true
   try {
     await ask('POST /api/auth/pair', {
@@ -55,8 +56,8 @@ async function signIn(given) {
       cookie: true,
     })
     location.replace(next())
-  } catch (error) {
-    trouble.textContent = `That didn’t work: ${error.message}.`
+  } catch ({ status, message }) {
+    trouble.textContent = status === 400 ? 'This code is mistyped, too old, or has been used.' : message
     askForCode()
   }
 }
