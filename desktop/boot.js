@@ -173,7 +173,9 @@ try {
   const { aboutDisk } = await import('./app/launch/about-disk.ts')
   const { createNativeText } = await import('./ground/words/native-text.ts')
   const { t } = createNativeText({ system: () => begun.life.switches.read('accept-lang') })
-  await begun.sayWhy(aboutDisk(error, t) ?? why)
+  const plain = aboutDisk(error, t)
+  if (plain) console.error(plain)
+  await begun.sayWhy(plain ?? why)
   process.exit(1)
 }
 
