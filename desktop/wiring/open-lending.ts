@@ -1,3 +1,4 @@
+import type { Note } from '../../platform/desk.ts'
 import { createColorDots } from '../app/menus/color-dot.ts'
 import { isRemote, type RemoteEntry } from '../ground/saved-places/environments.ts'
 import { reasonOf, runSteps, type Step } from '../ground/steps.ts'
@@ -123,10 +124,16 @@ export async function openLending({
     windowMade,
     showApp,
   })
+  /** One that nobody keeps hears no click. */
+  const notes: Note[] = []
   const indicator = createLendingIndicator({
     show: native.lending,
     tell: firstSight.tell,
-    note: desk.note,
+    async note(text) {
+      const note = await desk.note(text)
+      note?.on('click', showApp)
+      if (note) notes.push(note)
+    },
     dot: createColorDots(pictures),
     pause: () => sharing.pause(),
     resume: () => logged('resume', sharing.resume()),
