@@ -138,7 +138,9 @@ export function createDesktopViewer({
     })
     page.on('failed', ({ main, code, url: failed, text }) => {
       if (!main || code === REPLACED || failed.startsWith('data:')) return
-      const message = text || t('native.viewer.noResponse')
+      const message = /ERR_CERT/.test(text)
+        ? t('native.connect.certificate', { host: url.host })
+        : t('native.viewer.noResponse') + (text && ` (${text})`)
       page.load(desktopViewerErrorPage(message, href, { t, lang: language() })).catch(() => {})
     })
     letGoOfKeys(page)
