@@ -80,7 +80,8 @@ export function handleLoadFailures(
   const letNextGoWithout = (origin: string) => void dropOthersCookies(origin).catch(() => {})
   async function tell({ name, origin }: RemotePlace, text: string) {
     const changed = (await isTaken(origin)) && t('native.home.serverChanged', { name })
-    const problem = /ERR_CERT/.test(text) ? 'certificate' : 'unreachable'
+    const offline = /INTERNET_DISCONNECTED/.test(text) && 'offline'
+    const problem = offline || (/ERR_CERT/.test(text) ? 'certificate' : 'unreachable')
     const reason =
       changed || (unreachableCause(origin) ?? t(`native.connect.${problem}`, { host: new URL(origin).host }))
     await desk.ask(

@@ -48,6 +48,7 @@ test('a server that doesn’t answer leaves the window where it is until it does
   taken = undefined
   for (const [button, gone, failure, why] of [
     ['Cancel', [], 'ERR_CERT_DATE_INVALID', /certificate .* may have expired/],
+    ['Cancel', [], 'connect ENETUNREACH', /^This computer isn’t connected/],
     ['Remove from list', ['s'], 'ERR_CONNECTION_REFUSED', /^Nothing answers/],
   ] as const) {
     web.fail(`${origin}/.well-known/marlzelk/environment`, failure)

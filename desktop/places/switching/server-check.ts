@@ -1,6 +1,6 @@
 import type { Desk } from '../../../platform/desk.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
-import { failureKind } from '../../ground/network-failure.ts'
+import { failureKind, isOffline } from '../../ground/network-failure.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
@@ -48,6 +48,7 @@ export const createServerCheck =
       taken: () => `${origin}\n${t('native.home.serverChanged', { name })}`,
       'cut off': () => t('native.sshLaunch.reason.slow', { name }),
       certificate: () => t(CONNECT_PROBLEM_KEYS.certificate, { host: new URL(origin).host }),
+      offline: () => t('native.connect.offline'),
       unreachable: () => t(CONNECT_PROBLEM_KEYS.unreachable, { host: new URL(origin).host }),
     }
     const look = async (wholeMs: number) => {
@@ -58,8 +59,9 @@ export const createServerCheck =
       const answers = answer.outcome !== 'nothing' && answer.status < 500
       if (await (answers ? strange : isTaken(origin))) return 'taken'
       if (answers) return 'there'
-      const isUntrusted = answer.outcome === 'nothing' && failureKind(answer.error) === 'certificate'
-      return isUntrusted ? 'certificate' : 'unreachable'
+      if (answer.outcome !== 'nothing') return 'unreachable'
+      if (isOffline(answer.error)) return 'offline'
+      return failureKind(answer.error) === 'certificate' ? 'certificate' : 'unreachable'
     }
     // Whoever opens a place behind SSH has waited for the way to it. While that is closed, anybody may answer there.
     for (let [wholeMs, wayMs] = [LOOK_MS, 0]; ; [wholeMs, wayMs] = [AGAIN_MS, AGAIN_MS]) {
