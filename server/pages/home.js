@@ -44,6 +44,7 @@ const screens = {
   offline: (name, { reason, cause, host, held, retryAt }) => ({
     title: [name, retryAt ? ' opens in a few minutes' : ' doesn’t answer'],
     line: [
+      !navigator.onLine && 'This computer isn’t connected to a network.',
       retryAt && 'This computer signed in very often just now.',
       host ? `This network doesn’t seem to let the app reach ${host}.` : (reason ?? CAUSES[cause]),
       retryAt ? `The next try is at ${clock(retryAt)}.` : !held && 'The app keeps trying.',
@@ -119,7 +120,7 @@ function remove(name) {
 
 let shown
 function show(view) {
-  const news = JSON.stringify(view)
+  const news = JSON.stringify([view, navigator.onLine])
   if (news === shown) return
   shown = news
   const name = view.name ?? 'My Cloud'
@@ -134,4 +135,4 @@ home.onState(show)
 show(await home.state())
 document.getElementById('root').append(h('main', { class: 'door waits' }, title, line, trouble, buttons))
 // Back from sleep or another network, the place may be there again.
-addEventListener('online', () => home.retry().then(show))
+for (const change of ['online', 'offline']) addEventListener(change, () => home.retry().then(show))
