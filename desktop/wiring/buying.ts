@@ -71,6 +71,7 @@ export function wireBuying({
       buying: () => isBuying(state()),
       refresh: async () => account.client()?.refresh(),
     },
+    t,
   })
 
   const sheet = createBuyingSheet({ offered: offers.ready, look, desk, t })

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { afterEach, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { LOCAL_ID } from '../../ground/saved-places/environments.ts'
+import { englishText } from '../../ground/words/native-text.ts'
 import { setLocalOrigin } from '../../pages/senders/local-origin.ts'
 import { withActive } from '../environments/edits.ts'
 import { createMadeUpPlaces, LOCAL } from '../switching/made-up-places.ts'
@@ -46,6 +47,7 @@ async function computer() {
         throw new Error('offline')
       },
     },
+    t: englishText.t,
   })
   const show = async (place: typeof cloud | typeof office) => {
     places.persistEnvironments(withActive(places.current(), place.id))

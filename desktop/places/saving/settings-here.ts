@@ -1,5 +1,6 @@
 import type { MainWindow } from '../../app/main-window/main-window.ts'
 import { activeRemote } from '../../ground/saved-places/environments.ts'
+import type { NativeText } from '../../ground/words/native-text.ts'
 import type { SavedPlaces } from '../environments/saved-places.ts'
 import type { PlaceSwitch } from '../switching/place-switch.ts'
 import { showsThisComputer, tellThisComputer } from '../switching/shown-page.ts'
@@ -34,6 +35,7 @@ interface Needs {
     buying(): boolean
     refresh(): Promise<unknown>
   }
+  readonly t: NativeText
 }
 
 /** The settings of Clouds and of saved servers, which only this computer's own page has. */
@@ -61,8 +63,7 @@ export function createSettingsHere(needs: Needs) {
     /** For the app's link to its Clouds. Fails with a sentence for the person. */
     async openCloudEntry(): Promise<true> {
       // As another computer's window, no installed app can sign in either.
-      if (needs.isRemoteClient())
-        throw new Error('This app is connected to another computer. Disconnect it to use Zelk Cloud on this computer.')
+      if (needs.isRemoteClient()) throw new Error(needs.t('native.cloud.otherComputer'))
       if (!cloudAccount.canSignIn()) throw new Error('Zelk Cloud requires the installed desktop app.')
       if (!needs.serverReady())
         throw new Error('This installation is unavailable. Restart the app and open My Cloud again.')
