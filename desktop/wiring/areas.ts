@@ -175,7 +175,8 @@ export function wireAreas(given: {
   })
 
   const accounts = wireAccounts({ ...everywhere, rail, moves, lending: () => lending })
-  const teams = wireTeams({ ...everywhere, launching, links, accounts })
+  const openCloudSettings = () => app.buying.settings.openCloudSettings()
+  const teams = wireTeams({ ...everywhere, launching, links, accounts, openCloudSettings })
 
   const viewers = wireViewers({ ...everywhere, isAlwaysOn })
   const otherDesktops = wireOtherDesktops(everywhere)

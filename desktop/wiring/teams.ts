@@ -20,12 +20,14 @@ export function wireTeams({
   account,
   accounts,
   switching,
+  openCloudSettings,
   t,
   log,
 }: Everywhere & {
   launching: Launching
   links: ReturnType<typeof wireLinks>
   accounts: ReturnType<typeof wireAccounts>
+  openCloudSettings: () => unknown
 }) {
   const { desk } = shell
   let canOpen = false
@@ -65,6 +67,7 @@ export function wireTeams({
       },
       askForOther,
       reveal: links.reveal,
+      showAccount: openCloudSettings,
       log,
     })
     const profiles = createTeamProfiles({ fetch: cookieRequests.fetch, askHere: localServer.request, log })

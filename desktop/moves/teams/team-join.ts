@@ -37,6 +37,7 @@ export function createTeamJoin({
   open,
   askForOther,
   reveal,
+  showAccount,
   now = Date.now,
   log,
 }: {
@@ -51,6 +52,8 @@ export function createTeamJoin({
   readonly askForOther: (email: string) => Promise<boolean>
   /** Brings the app forward. */
   readonly reveal: () => void
+  /** Settings, at the account: they say why nobody could sign in, and offer other ways. */
+  readonly showAccount: () => unknown
   readonly now?: () => number
   readonly log: Log
 }) {
@@ -106,7 +109,8 @@ export function createTeamJoin({
     } else if (state.status === 'signed-out') {
       log('team link: signing in to open the team')
       mine.begun = true
-      await client.begin()
+      const { message } = await client.begin()
+      if (message === 'signin-failed') await showAccount()
     } else if (state.status === 'reauth-required') {
       mine.begun = true
       await client.signInAgain()

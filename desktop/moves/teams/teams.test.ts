@@ -63,6 +63,7 @@ function madeUp({ state = signedOut, ready = true, record = undefined as unknown
       return answer.promise
     },
     reveal: () => did.push('reveal'),
+    showAccount: () => did.push('account'),
     now: () => app.time,
     log() {},
   })
@@ -103,6 +104,10 @@ test('a link opens its team once, as soon as somebody is signed in who is in it'
   out.join.request(ACME)
   assert.deepEqual(await out.did(), ['reveal', 'sign in'])
   assert.deepEqual(await out.say(connecting, inTeams(ACME)), ['open Acme'])
+
+  const silent = madeUp({ state: { status: 'signed-out', message: 'signin-failed' } })
+  silent.join.request(ACME)
+  assert.deepEqual(await silent.did(), ['reveal', 'sign in', 'account'])
 
   const again = madeUp({ state: { status: 'reauth-required' } })
   again.join.request(ACME)
