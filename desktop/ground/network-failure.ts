@@ -19,7 +19,7 @@ export const failureKind = (error: unknown): FailureKind =>
 export const isOffline = (error: unknown) =>
   /ENETUNREACH|ENETDOWN|EAI_AGAIN/.test(textOf(error)) || (failureKind(error) === 'dns' && !hasNetwork())
 
-const hasNetwork = () =>
+export const hasNetwork = () =>
   Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
 
 function textOf(error: unknown): string {

@@ -3,6 +3,7 @@ import type { LoadFailure, Page } from '../../../platform/pages.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
+import { hasNetwork } from '../../ground/network-failure.ts'
 import { webOrigin } from '../../ground/web-origin.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { PlaceOnScreen, RemotePlace } from './place-on-screen.ts'
@@ -78,12 +79,10 @@ export function handleLoadFailures(
     place.showThisComputer()
   }
   const letNextGoWithout = (origin: string) => void dropOthersCookies(origin).catch(() => {})
-  async function tell({ name, origin }: RemotePlace, text: string) {
+  async function tell(place: RemotePlace, text: string) {
+    const { name, origin } = place
     const changed = (await isTaken(origin)) && t('native.home.serverChanged', { name })
-    const offline = /INTERNET_DISCONNECTED/.test(text) && 'offline'
-    const problem = offline || (/ERR_CERT/.test(text) ? 'certificate' : 'unreachable')
-    const reason =
-      changed || (unreachableCause(origin) ?? t(`native.connect.${problem}`, { host: new URL(origin).host }))
+    const reason = changed || (unreachableCause(origin) ?? whyUnreached(place, text))
     await desk.ask(
       {
         kind: 'warning',
@@ -93,6 +92,13 @@ export function handleLoadFailures(
       },
       window,
     )
+  }
+  function whyUnreached({ name, origin, ssh }: RemotePlace, text: string): string {
+    // The app itself keeps a page from its server, too, as while the way there is closed.
+    const isOff = /INTERNET_DISCONNECTED/.test(text)
+    if (ssh) return t(`native.sshLaunch.reason.${isOff || /REFUSED/.test(text) ? 'down' : 'noServer'}`, { name })
+    if (isOff && !hasNetwork()) return t('native.connect.offline')
+    return t(`native.connect.${/ERR_CERT/.test(text) ? 'certificate' : 'unreachable'}`, { host: new URL(origin).host })
   }
   window.page.on('failed', failed)
   tellOfTrouble()

@@ -1,6 +1,8 @@
 export interface RemotePlace {
   readonly origin: string
   readonly name: string
+  /** Only SSH leads there: its address is one of this computer's own. */
+  readonly ssh?: object | undefined
 }
 
 /** What the main window asks of the saved places. */
