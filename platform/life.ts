@@ -2,7 +2,18 @@ import type { On } from './events.ts'
 import type { GoneReason, Page } from './pages.ts'
 import type { AppWindow } from './windows.ts'
 
-export type Folder = 'home' | 'data' | 'logs' | 'documents' | 'downloads' | 'desktop' | 'temp' | 'app' | 'resources'
+export type Folder =
+  | 'home'
+  | 'data'
+  /** What the engine keeps of sites' answers. */
+  | 'caches'
+  | 'logs'
+  | 'documents'
+  | 'downloads'
+  | 'desktop'
+  | 'temp'
+  | 'app'
+  | 'resources'
 
 export interface Facts {
   /** False only in a development run. */

@@ -42,6 +42,8 @@ test('the person sees which bots use this computer, and one tap stops them for a
     })
   }
   assert.equal(await tell('read notes/plan.md'), 'Water the plants')
+  // There lies what pages of other places have shown.
+  assert.match(await tell('read .cache/Marlzelk/engine/Default/Cache/Cache_Data/index'), /cannot be accessed/)
   await reads(`${bots[0].name} on My Cloud is using this computer`)
 
   const notes = { command: process.execPath, args: [join(import.meta.dirname, '../server/notes-server.ts')] }

@@ -17,6 +17,7 @@ const DISK_MS = 30_000
 /** Where no bot comes, whatever is lent. `own` is all that holds the app's data now, and what starts it. */
 export const protectedPaths = ({ folder }: Pick<Life, 'folder'>, own: readonly string[]): readonly string[] => [
   ...own,
+  folder('caches'),
   // What is written there runs with every key at the app's next start.
   folder('app'),
   folder('resources'),

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { homedir, tmpdir } from 'node:os'
-import { isAbsolute, join } from 'node:path'
+import { isAbsolute, join, relative } from 'node:path'
 import type { Folder } from '../../life.ts'
 
 /** Where this user's things lie, by the desktop's own conventions. */
@@ -9,6 +9,7 @@ export function createFolders({ userData, app, resources, env }: FolderNeeds): (
   const known: { [Name in Folder]?: string } = {
     home,
     data: userData,
+    caches: cachesOf(userData),
     logs: join(userData, 'logs'),
     temp: tmpdir(),
     app,
@@ -19,6 +20,12 @@ export function createFolders({ userData, app, resources, env }: FolderNeeds): (
     known[folder] ??= personal(folder.toUpperCase(), home, env)
     return known[folder]
   }
+}
+
+/** The engine has the caches of what lies in a folder apart from that, unless it isn't among the settings of this user's apps. */
+export function cachesOf(folder: string, env = process.env): string {
+  const below = relative(env.XDG_CONFIG_HOME || join(homedir(), '.config'), folder)
+  return below.startsWith('..') ? folder : join(env.XDG_CACHE_HOME || join(homedir(), '.cache'), below)
 }
 
 interface FolderNeeds {

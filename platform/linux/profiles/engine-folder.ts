@@ -14,8 +14,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { readdir, rename, rm } from 'node:fs/promises'
-import { homedir, tmpdir } from 'node:os'
-import { basename, dirname, join, relative } from 'node:path'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { cachesOf } from '../life/folders.ts'
 import { knowsLocks } from '../life/network-disk.ts'
 
 type Settings = { [name: string]: unknown }
@@ -61,11 +62,6 @@ export function createEngineFolder({
 
   const settingsFile = (partition: string | undefined) => join(folder, nameOf(partition), 'Preferences')
   const sharedFile = join(folder, 'Local State')
-  /** The engine keeps caches in the cache folder's same place, if its own folder is below that for settings. */
-  const cacheFolder = () => {
-    const below = relative(process.env.XDG_CONFIG_HOME || join(homedir(), '.config'), folder)
-    return below.startsWith('..') ? folder : join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), below)
-  }
   const stored = (file: string) => parsed(existsSync(file) ? readFileSync(file, 'utf8') : '')
 
   /** At once: the engine's start waits for it, while the rest of the app keeps the event loop busy. */
@@ -208,7 +204,7 @@ export function createEngineFolder({
           if (lstatSync(old, { throwIfNoEntry: false })?.uid !== process.getuid?.()) continue
           await rm(old, { recursive: true }).catch(() => {})
         }
-        const caches = cacheFolder()
+        const caches = cachesOf(folder)
         if (!existsSync(caches)) return
         for (const name of await readdir(caches))
           if (name.startsWith(lasting) && !existsSync(join(folder, name)))
@@ -235,7 +231,7 @@ export function createEngineFolder({
 
     /** Removes stored answers of a partition that isn't in use. */
     async dropCache(partition: string | undefined) {
-      const caches = join(cacheFolder(), nameOf(partition))
+      const caches = join(cachesOf(folder), nameOf(partition))
       for (const name of ['Cache', 'Code Cache']) {
         const old = join(caches, `${name}.${randomUUID()}`)
         const moved = await rename(join(caches, name), old).then(() => true, missing)
