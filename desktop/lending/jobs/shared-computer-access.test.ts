@@ -183,12 +183,13 @@ test('keys, sign-ins and the app’s own data are out of reach in a lent home fo
   const { home, ask, lend, put } = openHome(t, {
     '.ssh/id_ed25519': 'KEY',
     'snap/firefox/common/key4.db': 'KEY',
+    '.cache/mozilla/firefox/ana/cache2/entries/A1': 'My account',
     'notes/plan.md': 'plan',
     '.config/app/settings': 'a=1',
     'Library/Mail/rules': '',
   })
   symlinkSync(join(home, 'vault'), join(home, '.aws'))
-  for (const path of ['.ssh/id_ed25519', 'snap/firefox/common/key4.db'])
+  for (const path of ['.ssh/id_ed25519', 'snap/firefox/common/key4.db', '.cache/mozilla/firefox/ana/cache2/entries/A1'])
     assert.equal(await ask('read_file', path), PROTECTED)
   put('.marlzelk/config.json', 'KEY')
   assert.equal(await ask('read_file', '.marlzelk/config.json'), PROTECTED, 'it came after lending began')
@@ -196,6 +197,7 @@ test('keys, sign-ins and the app’s own data are out of reach in a lent home fo
   const { entries } = await ask('list_files')
   assert.deepEqual(Object.fromEntries(entries.map(({ name, type }: Record<string, string>) => [name, type])), {
     '.aws': 'blocked-link',
+    '.cache': 'directory',
     '.config': 'directory',
     '.marlzelk': 'protected',
     '.ssh': 'protected',
