@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { execFile, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { globSync, readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -14,17 +14,22 @@ import { startWorld } from './support/world-app.ts'
 const hasBrowsers = spawnSync(join(import.meta.dirname, '../browser-engine/start'), ['--can-start']).status === 0
 
 test('My Cloud goes online through this computer, as far as it is lent and until the person says stop', async (t) => {
-  const { world, hosted, file, start, showTray } = await startWorld(t, { isLent: true })
+  async function serve(answer: RequestListener) {
+    const site = createServer(answer).listen(0, '127.0.0.1')
+    await once(site, 'listening')
+    t.after(() => site.close())
+    return (site.address() as AddressInfo).port
+  }
+  const phones = await serve((_, response) => response.end('Ana’s phone'))
+  const env = { ANDROID_ADB_SERVER_PORT: String(phones) }
+  const { world, hosted, file, start, showTray } = await startWorld(t, { isLent: true, env })
   const tray = await showTray()
   const cloud = await world.cloud({ name: 'My Cloud' })
-  const site = createServer(({ headers }, response) => {
+  const site = await serve(({ headers }, response) => {
     response.setHeader('set-cookie', 'signed-in=yes; Max-Age=86400')
     response.end(`<title>${headers.cookie ? 'Welcome back' : 'Hello'}</title>`)
   })
-  site.listen(0, '127.0.0.1')
-  await once(site, 'listening')
-  t.after(() => site.close())
-  const here = `localhost:${(site.address() as AddressInfo).port}`
+  const here = `localhost:${site}`
 
   const first = await start()
   await first.signIn('ana@example.com')
@@ -35,7 +40,7 @@ test('My Cloud goes online through this computer, as far as it is lent and until
     })
   await until('a page through this computer', () => browse(here))
   const ownPort = await first.page.run('location.port')
-  for (const refused of [`localhost:${ownPort}/api/health`, '169.254.169.254', '192.0.2.1:22'])
+  for (const refused of [`localhost:${ownPort}/api/health`, `localhost:${phones}`, '169.254.169.254', '192.0.2.1:22'])
     assert.equal(await browse(refused), '', refused)
 
   const owner = await ownerAt(world, cloud)

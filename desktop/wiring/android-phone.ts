@@ -1,12 +1,17 @@
 import { onFirstUse } from '../ground/first-use.ts'
 import { guard, isLocalSender } from '../pages/senders/local-origin.ts'
+import { addOwnListeners } from '../this-computer/server-child/own-listeners.ts'
 import type { createAndroidDeviceController } from '../viewers/android-phone/android-phone.ts'
 import type { Ground } from './ground.ts'
+
+/** Where the bridge to phones listens. Whoever reaches that can do anything on them. */
+const BRIDGE_PORT = 5037
 
 type Phone = ReturnType<typeof createAndroidDeviceController>
 
 /** This computer's page sees the phone that is plugged in, and works on it. */
 export function wireAndroidPhone({ shell, env }: Ground) {
+  addOwnListeners([Number(env.ANDROID_ADB_SERVER_PORT) || BRIDGE_PORT])
   const { open } = onFirstUse(async () => {
     const [{ createAndroidDeviceController }, { resolveAdbBinary }] = await Promise.all([
       import('../viewers/android-phone/android-phone.ts'),
