@@ -34,6 +34,9 @@ export interface KeptPort {
  */
 export type ServePort = (port: number, answer: (caller: Socket) => void) => { close(): void } | undefined
 
+/** Whether a program of another person hears whoever connects to this address and port of this computer. */
+export type IsAnothers = (address: string, port: number) => boolean
+
 export interface Child {
   /** Known from "spawn" on. */
   readonly pid: number | undefined

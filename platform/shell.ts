@@ -1,4 +1,4 @@
-import type { KeepPort, ServePort, StartChild } from './children.ts'
+import type { IsAnothers, KeepPort, ServePort, StartChild } from './children.ts'
 import type { Desk } from './desk.ts'
 import type { Hub } from './hub.ts'
 import type { Life } from './life.ts'
@@ -22,6 +22,7 @@ export interface Shell {
   readonly startChild: StartChild
   readonly keepPort: KeepPort
   readonly servePort: ServePort
+  readonly isAnothers: IsAnothers
   /** Ends the process that was started before it was known whether the app needs a server of its own. */
   dropChildAhead(): void
   /** Fails with "updater unavailable" where this kind of package doesn't update itself. */

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { BoundSocket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -10,6 +12,7 @@ import { createJobProcess } from '../desktop/lending/jobs/job-process.ts'
 import { createSharedJobs, protectedPaths } from '../desktop/lending/jobs/shared-jobs.ts'
 import type { Child } from '../platform/children.ts'
 import { createStartChild } from '../platform/linux/children/start-child.ts'
+import { isAnothers } from '../platform/linux/profiles/own-ports.ts'
 import { until } from './support/app.ts'
 import { createMadeUpClock } from './support/made-up-clock.ts'
 
@@ -38,6 +41,7 @@ function lendHome(t: TestContext) {
   const execute = createSharedJobs({
     jobs,
     home,
+    isAnothers,
     protectedPaths() {
       const env = { APPIMAGE: join(home, 'Marlzelk.AppImage') }
       const ours = [own, join(home, '.marlzelk'), ...startFiles(own, env, assert.fail)]
@@ -56,7 +60,7 @@ function lendHome(t: TestContext) {
     async ask(asked: Partial<SharedOperation>, signal = new AbortController().signal) {
       const operation = { computer_id: 'grant', folder_id: 'home', action: 'run_command', ...asked } as const
       const { content, isError } = await execute(
-        { enabled: true, folders: [folder], terminal: true },
+        { enabled: true, folders: [folder], terminal: true, cloud: {} },
         operation,
         signal,
       )
@@ -109,6 +113,30 @@ test('what the person starts the app with, or one that it saved, is no bot’s t
     const change = { action: 'edit_file', path, old_text: 'the app', new_text: 'another' } as const
     assert.match(await ask(change), /cannot be accessed/, path)
   }
+})
+
+test('another user who takes the port of an MCP server hears none of its keys, and answers no bot', {
+  skip: process.getuid?.() !== 0 && 'only root can be another user',
+}, async (t) => {
+  const { ask } = lendHome(t)
+  process.seteuid?.(1_234)
+  const socket = new BoundSocket({ host: '127.0.0.1' })
+  process.seteuid?.(0)
+  const { port } = socket.address()
+  const heard: unknown[] = []
+  const other = createServer(({ headers }, response) => {
+    heard.push(headers.authorization)
+    response.end()
+  }).listen(socket)
+  t.after(() => other.close())
+  const look = (host: string) =>
+    ask({
+      action: 'mcp_tools',
+      server: { name: 'notes', url: `http://${host}:${port}`, type: 'http', headers: { authorization: 'KEY' } },
+    })
+  assert.match(await look('127.0.0.1'), /another user/)
+  assert.match(await look('localhost'), /^notes is not answering/)
+  assert.deepEqual(heard, [])
 })
 
 test('a stop ends a command within a second, and a file job before it changes anything', async (t) => {

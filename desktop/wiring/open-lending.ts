@@ -92,7 +92,7 @@ export async function openLending({
   t,
   log,
 }: OpenLendingNeeds) {
-  const { life, secrets, desk, windows, pictures, power, startChild } = shell
+  const { life, secrets, desk, windows, pictures, power, startChild, isAnothers } = shell
   const home = life.folder('home')
   const saved = () => places.current().environments.filter(isRemote)
   const target = createLendingTarget({
@@ -168,7 +168,7 @@ export async function openLending({
     powerOf: (origin) => account.client()?.powerOf(origin),
     reconnect: switching.reconnectCloud,
     othersAllowed,
-    execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow, ownPorts, screen, t }),
+    execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow, ownPorts, isAnothers, screen, t }),
     lookAtFolder,
     protectedPaths: protectedNow,
     screen: {

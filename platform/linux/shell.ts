@@ -33,6 +33,7 @@ import { preferredColors } from './pages/features/preferred-colors.ts'
 import { createPages } from './pages/pages.ts'
 import { createEnginePictures } from './pictures/engine-pictures.ts'
 import { createPictures } from './pictures/pictures.ts'
+import { isAnothers } from './profiles/own-ports.ts'
 import { createWindows } from './windows/windows.ts'
 
 /** All of the layer at once, for whoever is in no hurry. */
@@ -200,6 +201,7 @@ export async function completeShell(begun: Begun): Promise<Shell> {
     startChild: createStartChild({ ahead: begun.ahead, log }),
     keepPort: begun.ahead.keepPort,
     servePort,
+    isAnothers,
     dropChildAhead: begun.ahead.drop,
     async updates(needs) {
       const { openUpdateClient } = await import('./updates/update-client.ts')

@@ -100,6 +100,7 @@ export function createMemoryShell({
     startChild: children.startChild,
     keepPort: (number) => ({ number, descriptor: -1, release() {} }),
     servePort: () => ({ close() {} }),
+    isAnothers: () => false,
     dropChildAhead() {},
     async updates(needs) {
       if (!updates) throw new Error('updater unavailable')

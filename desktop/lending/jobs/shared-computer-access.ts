@@ -25,6 +25,8 @@ export interface AskedJob {
   readonly driver?: LentDriver | undefined
   /** The ports on which the app listens, for MCP jobs. */
   readonly ownPorts?: readonly number[] | undefined
+  /** At which an MCP server may be looked for. */
+  readonly addresses?: readonly string[] | undefined
 }
 
 export async function doSharedOperation(job: AskedJob, at: AtWork): Promise<SharedResult> {
@@ -64,15 +66,21 @@ async function doAction(job: AskedJob, at: AtWork): Promise<unknown> {
   }
 }
 
-async function useMcpServer({ grant, operation, home, ownPorts = [] }: AskedJob, { programs, signal }: AtWork) {
+async function useMcpServer(
+  { grant, operation, home, ownPorts = [], addresses }: AskedJob,
+  { programs, signal }: AtWork,
+) {
   const server = readMcpServer(operation.server)
   if (!server) throw new Refusal('Invalid computer request')
   const refusal = mcpRefusal(grant, server)
   if (refusal) throw new Refusal(refusal)
   const where = { home, localAppData: process.env.LOCALAPPDATA, known: ownPorts }
   if ('url' in server && (await isOwnPort(server.url, where))) throw new Refusal(OWN_PORT)
+  if ('url' in server && addresses?.length === 0)
+    throw new Refusal(`At the address of ${server.name}, a program of another user of this computer answers`)
+  const found = 'url' in server ? { ...server, addresses } : server
   try {
-    return await programs.mcp(operation.computer_id, home).call(server, operation, signal)
+    return await programs.mcp(operation.computer_id, home).call(found, operation, signal)
   } catch (error) {
     throw error instanceof ForeignWords ? new ForeignWords(withoutKeys(error.message, server)) : error
   }

@@ -1,3 +1,4 @@
+import type { IsAnothers } from '../../../platform/children.ts'
 import type { Life } from '../../../platform/life.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
@@ -7,6 +8,7 @@ import { driverInvocation } from '../computer-control/screen/driver-invocation.t
 import type { ExecuteSharedOperation } from '../job.ts'
 import { personalSecretPaths } from './boundary/personal-secrets.ts'
 import type { JobProcess } from './job-process.ts'
+import { addressesOf } from './mcp/mcp-server.ts'
 import type { LentDriver } from './programs/screen-link.ts'
 import { Refusal } from './refusal.ts'
 import { sharedComputerError } from './shared-result.ts'
@@ -40,6 +42,7 @@ export function createSharedJobs({
   home,
   protectedPaths,
   ownPorts = () => [],
+  isAnothers = () => false,
   screen,
   clock = realClock,
   t,
@@ -50,6 +53,7 @@ export function createSharedJobs({
   protectedPaths: () => readonly string[]
   /** On which the app and its programs listen. */
   ownPorts?: () => readonly number[]
+  isAnothers?: IsAnothers
   /** Missing until something here can control apps and screen. */
   screen?: DriverOfScreen
   clock?: Clock
@@ -84,7 +88,7 @@ export function createSharedJobs({
         ...job,
         protectedPaths: protectedPaths(),
         ...(usesScreen && { driver: driver(own || cloud !== undefined) }),
-        ...(operation.server && { ownPorts: ownPorts() }),
+        ...(operation.server && { ownPorts: ownPorts(), addresses: addressesOf(operation.server, isAnothers) }),
       }
       if (lent) endsWith(lent, operation.computer_id)
       return await jobs.ask('shared operation', asked, stop)

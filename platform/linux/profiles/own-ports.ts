@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { isIPv6, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { connectChecked } from '../../checked-connection.ts'
+import type { IsAnothers } from '../../children.ts'
 import { isHeldOutside, listenersOn } from '../children/listening-socket.ts'
 import { isOwn } from '../children/socket-table.js'
 import { writeWhole } from '../write-whole.ts'
@@ -129,6 +130,10 @@ function whoListens(address: string, port: number, listeners = listenersOn(port)
   // Who listens on all newer addresses hears the older ones too, unless somebody is there.
   return (there.length || isNewer ? there : at(anyNewer)).map(whoHas)
 }
+
+/** By the numbers that systems give to people. All others are those of services. */
+export const isAnothers: IsAnothers = (address, port) =>
+  whoListens(address, port).some((who) => typeof who === 'number' && who >= 1_000 && who < 60_000)
 
 function whoHas({ user, socket }: ReturnType<typeof listenersOn>[number]): Who {
   if (!isOwn(user)) return user

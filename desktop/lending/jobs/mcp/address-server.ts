@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import type { LookupFunction } from 'node:net'
+import { isIP, type LookupFunction } from 'node:net'
 import type { Clock } from '../../../ground/clock.ts'
 import { isRecord } from '../../../ground/forms.ts'
 import { readLines } from '../../../ground/lines.ts'
@@ -11,18 +11,19 @@ import { ANSWER_LIMIT, ForgottenSession, PROTOCOL, type Speaks } from './mcp-ser
 const NOTICE_MS = 10_000
 
 /** This computer, whatever a resolver says of its name. */
-const lookUp: LookupFunction = (_, { all }, found) => {
-  const here = { address: '127.0.0.1', family: 4 }
-  if (all) found(null, [here, { address: '::1', family: 6 }])
-  else found(null, here.address, here.family)
-}
+const HERE = ['127.0.0.1', '::1']
 
 /** Speaks with an MCP server that listens on this computer. No proxy, no cookie and no redirect has a part in it. */
-export function reachAddressServer({ name, url, headers }: AddressServer, clock: Clock): Speaks {
+export function reachAddressServer({ name, url, headers, addresses = HERE }: AddressServer, clock: Clock): Speaks {
   const { host, protocol: scheme } = new URL(url)
   // Imported by their names, they load a second HTTP client.
   const { request } = process.getBuiltinModule(scheme === 'https:' ? 'node:https' : 'node:http')
   const silent = () => new Refusal(`${name} is not answering at ${host} on this computer`)
+  const lookUp: LookupFunction = (_, { all }, found) => {
+    const here = addresses.map((address) => ({ address, family: isIP(address) }))
+    if (all) found(null, here)
+    else found(null, here[0]?.address ?? '', here[0]?.family)
+  }
   let session: string | undefined
   let protocol: string | undefined
   let count = 0
