@@ -60,12 +60,13 @@ test('the person sees which bots use this computer, and one tap stops them for a
   assert.equal(await tell('notes: search plan'), 'Invalid computer request')
   assert.doesNotMatch(first.app.said.join(), /TOKEN-/)
 
+  const stays = Number(await tell('run sleep 60 >/dev/null 2>&1 & echo $!'))
   const asleep = tell('run sleep 60')
   await until('the command', () => readFileSync(record(cloud), 'utf8').split('/lease"').length > 2)
   await tray.choose('Pause')
   const paused = "Paused: My Cloud and Studio can't use this computer"
   await reads(paused)
-  await until('the end of the MCP server', () => !existsSync(`/proc/${renewed.pid}/cwd`), 5_000)
+  for (const pid of [renewed.pid, stays]) await until('the end of it', () => !existsSync(`/proc/${pid}/cwd`), 5_000)
   assert.match(await asleep, /no longer lent to this place/)
   first.app.kill('SIGTERM')
   await first.app.ended

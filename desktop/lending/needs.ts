@@ -42,6 +42,8 @@ export interface LendingNeeds {
   othersAllowed(): Promise<boolean>
 
   readonly execute: ExecuteSharedOperation
+  /** No place may run commands here any more. */
+  commandsOver?(): void
   readonly lookAtFolder: LookAtFolder
   /** Which folders no bot ever reaches. */
   protectedPaths(): readonly string[]

@@ -169,6 +169,7 @@ export async function openLending({
     reconnect: switching.reconnectCloud,
     othersAllowed,
     execute: createSharedJobs({ jobs, home, protectedPaths: protectedNow, ownPorts, isAnothers, screen, t }),
+    commandsOver: jobs.endCommands,
     lookAtFolder,
     protectedPaths: protectedNow,
     screen: {

@@ -136,6 +136,11 @@ export function createJobProcess({
       }
     },
     isRunning: () => current !== undefined,
+    /** With all that those before have left running. */
+    endCommands() {
+      // What began alone is no command, and goes by a number below zero.
+      for (const group of current?.groups ?? []) if (group > 0) killGroup(group)
+    },
     /** Settles once it has ended, or can't be waited for. */
     async close() {
       const running = current
