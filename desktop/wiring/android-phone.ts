@@ -4,21 +4,30 @@ import { addOwnListeners } from '../this-computer/server-child/own-listeners.ts'
 import type { createAndroidDeviceController } from '../viewers/android-phone/android-phone.ts'
 import type { Ground } from './ground.ts'
 
-/** Where the bridge to phones listens. Whoever reaches that can do anything on them. */
-const BRIDGE_PORT = 5037
+/** Where the bridge to phones listens, and where else it can. Whoever reaches that can do anything on them. */
+const USUAL_PORT = 5037
+const OTHER_PORTS = [15_037, 25_037]
 
 type Phone = ReturnType<typeof createAndroidDeviceController>
 
 /** This computer's page sees the phone that is plugged in, and works on it. */
 export function wireAndroidPhone({ shell, env }: Ground) {
-  addOwnListeners([Number(env.ANDROID_ADB_SERVER_PORT) || BRIDGE_PORT])
+  const usual = Number(env.ANDROID_ADB_SERVER_PORT) || USUAL_PORT
+  const ports = [usual, ...OTHER_PORTS]
+  addOwnListeners(ports)
+  /** Whoever began a bridge sees the phone's screen, and hears what is typed there: never by that of another user. */
+  function way() {
+    const port = ports.find((one) => !['127.0.0.1', '::1'].some((address) => shell.isAnothers(address, one)))
+    if (port === undefined) throw new Error('Other users of this computer have all ports of the Android debug bridge')
+    return port === usual ? [] : ['-P', String(port)]
+  }
   const { open } = onFirstUse(async () => {
     const [{ createAndroidDeviceController }, { resolveAdbBinary }] = await Promise.all([
       import('../viewers/android-phone/android-phone.ts'),
       import('../viewers/android-phone/adb-path.ts'),
     ])
     const resourcesPath = shell.life.folder('resources')
-    return createAndroidDeviceController({ env, findAdb: () => resolveAdbBinary({ env, resourcesPath }) })
+    return createAndroidDeviceController({ env, findAdb: () => resolveAdbBinary({ env, resourcesPath }), way })
   })
   const answers: Readonly<Record<string, (phone: Phone, ...values: unknown[]) => unknown>> = {
     'android-device:status': (phone) => phone.status({ fresh: true }),

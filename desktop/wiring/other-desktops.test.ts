@@ -1,5 +1,9 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import type { IsAnothers } from '../../platform/children.ts'
 import { createMemoryShell } from '../../platform/memory/shell.ts'
 import type { AppWindow } from '../../platform/windows.ts'
 import { englishText } from '../ground/words/native-text.ts'
@@ -12,8 +16,9 @@ const OWN = 'http://127.0.0.1:8799/'
 before(() => setLocalOrigin('http://127.0.0.1:8799'))
 after(() => setLocalOrigin(undefined))
 
-async function start() {
-  const { shell, inside, openPage } = createMemoryShell()
+async function start({ env = {}, isAnothers = () => false }: { env?: object; isAnothers?: IsAnothers } = {}) {
+  const { shell: made, inside, openPage } = createMemoryShell()
+  const shell = { ...made, isAnothers }
   const open = async (url: string) => {
     const page = await openPage(url)
     return { page: inside(page), window: shell.windows.holding(page) as AppWindow }
@@ -21,7 +26,7 @@ async function start() {
   const main = await open(OWN)
   const everywhere = {
     shell,
-    env: {},
+    env,
     mainWindow: { current: () => (main.window.alive() ? main.window : undefined) },
     words: { language: () => 'en' },
     ...englishText,
@@ -65,4 +70,14 @@ test('only this computer’s own page reaches the phone, and no frame inside it'
   for (const page of [main.page.addFrame(OWN), away.page])
     await assert.rejects(async () => page.call('android-device:status'), /limited to the local app/)
   assert.equal(typeof Object(await main.page.call('android-device:status')).available, 'boolean')
+})
+
+test('what is typed on the phone never goes by the bridge of another user of this computer', async (t) => {
+  const folder = mkdtempSync(join(tmpdir(), 'bridge-'))
+  t.after(() => rmSync(folder, { recursive: true }))
+  const KIV_ADB_PATH = join(folder, 'adb')
+  writeFileSync(KIV_ADB_PATH, '#!/bin/sh\necho "PX1 device usb:1 model:$1$2"', { mode: 0o755 })
+  const { main } = await start({ env: { KIV_ADB_PATH }, isAnothers: (_, port) => port === 5037 })
+  const { devices } = Object(await main.page.call('android-device:status'))
+  assert.equal(devices[0].model, '-P15037')
 })

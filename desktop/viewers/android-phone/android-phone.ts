@@ -38,15 +38,19 @@ const runAdb: Run = async (program, args, timeout, input) => {
 /** The phone on the cable: its screen, and what the person does there. */
 export function createAndroidDeviceController({
   findAdb,
+  way = () => [],
   env = process.env,
-  run = runAdb,
+  run: runBridge = runAdb,
   clock = realClock,
 }: {
   findAdb: () => string | undefined
+  /** What comes before the arguments of each run, to reach the person's own server of the bridge. */
+  way?: () => readonly string[]
   env?: NodeJS.ProcessEnv
   run?: Run
   clock?: Clock
 }) {
+  const run: Run = async (program, args, ...more) => runBridge(program, [...way(), ...args], ...more)
   let last: { readonly status: AndroidStatus; readonly at: number } | undefined
   /** What the person does there happens in their order, however long each takes. */
   const { inTurn } = createTurns()
