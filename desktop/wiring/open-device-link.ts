@@ -10,7 +10,7 @@ import type { Ground } from './ground.ts'
 /** What browsers of the person's Clouds reach by way of this computer. `ownPorts`: those of the app. */
 export async function openDeviceLink(
   {
-    shell: { life, profiles },
+    shell: { life, profiles, isAnothers },
     openSocket,
     env,
     path,
@@ -19,7 +19,7 @@ export async function openDeviceLink(
   ownPorts: () => readonly number[],
 ) {
   const where = { home: life.folder('home'), localAppData: env.LOCALAPPDATA }
-  const chrome = createChromeDoor(browserFolders(where))
+  const chrome = createChromeDoor(browserFolders(where), { isAnothers })
   const egress = { ownPorts: async () => [...ownPorts(), ...(await browserPorts(where))] }
   const { cookies } = profiles.get()
   const program = bundledBrowser(

@@ -43,7 +43,7 @@ test('a browser is told only of sockets that drive it, at its own address and fr
 })
 
 /** A browser that answers a request so, says bye to whatever follows, and the door to it. */
-async function openBrowser(t: TestContext, answer: string) {
+async function openBrowser(t: TestContext, answer: string, isAnothers = () => false) {
   const folder = mkdtempSync(join(tmpdir(), 'door-'))
   t.after(() => rmSync(folder, { recursive: true }))
   const heard: string[] = []
@@ -67,7 +67,7 @@ async function openBrowser(t: TestContext, answer: string) {
   return {
     heard,
     /** One browser left its file behind as it ended. */
-    door: createChromeDoor([join(folder, 'none'), profile('yesterday', 1), profile('now', port)]),
+    door: createChromeDoor([join(folder, 'none'), profile('yesterday', 1), profile('now', port)], { isAnothers }),
     head: lines('GET /devtools/browser/REAL HTTP/1.1', `Host: 127.0.0.1:${port}`, ...UPGRADE, '', ''),
   }
 }
@@ -102,4 +102,6 @@ test('the browser hears nothing but an accepted request, and what follows only o
   await assert.rejects(async () => socket?.toArray(), /Premature close/)
   assert.deepEqual(heard, [])
   assert.deepEqual(await createChromeDoor(['/nowhere']).open(), { failed: 'no-chrome' })
+  const taken = await openBrowser(t, agreed, () => true)
+  assert.deepEqual(await taken.door.open(), { failed: 'no-chrome' }, 'another user has its port')
 })
