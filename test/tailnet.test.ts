@@ -44,11 +44,11 @@ test('the person’s other computers open this one over Tailscale, for as long a
 
   first.app.kill('SIGKILL')
   await first.app.ended
-  assert.deepEqual(tailscale.serving(), [SERVED], 'it outlives a killed app')
+  // Another user of this computer could have the server's port by now.
+  await until('the end of what was served', () => tailscale.serving().length === 0)
   const second = await begin()
   await until('a hold, though no page has asked', () => holds() === 2)
   await second.isAt('https://desk.tail1.ts.net')
-  assert.match(home.log(), /tailnet: ending a tailscale serve an earlier run left behind/)
   assert.deepEqual(tailscale.serving(), [SERVED])
 
   const told = () => home.record().filter(({ message }) => message?.type === 'marlzelk:tailnet-share').length

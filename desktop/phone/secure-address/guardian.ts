@@ -4,12 +4,11 @@ import type { Readable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { isAlive } from '../../ground/is-alive.ts'
 import { isOriginTarget, type OriginTarget } from '../companion/private-origin.ts'
+import { ENDS_WITH_US } from '../ends-with-us.ts'
 import { openGateway } from './gateway.ts'
 
 /** The connector may finish what it is saying. */
 const GRACE_MS = 250
-/** Where this program is killed, the port is anybody's: the connector would bring them all that comes by the address. */
-const ENDS_WITH_US = process.platform === 'linux' ? ['setpriv', '--pdeathsig', 'KILL', '--'] : []
 const KEPT = process.platform === 'win32' ? ['path', 'systemroot', 'windir', 'temp', 'tmp'] : ['path']
 
 /** What the programs that serve the address get of an environment: nothing in there is theirs to know. */

@@ -9,6 +9,7 @@ import { succeeds } from '../../ground/steps.ts'
 import { tailnetOrigin } from '../../places/servers/tailnet.ts'
 import { whenEnded } from '../../places/ssh-servers/ssh-client.ts'
 import { endLeftProgram } from '../../this-computer/left-program.ts'
+import { ENDS_WITH_US } from '../ends-with-us.ts'
 import { DEFAULT_HTTPS_SERVE_PORTS, isServed, pickAvailableServePort } from './tailscale-output.ts'
 import { runTailscale, tailscaleEnvironment } from './tailscale-tool.ts'
 
@@ -45,8 +46,10 @@ const markerForm = cleaner(v.object({ pid: v.number(), port: aPort, httpsPort: v
 const argsFor = (httpsPort: number, port: number) => ['serve', `--https=${httpsPort}`, `http://127.0.0.1:${port}`]
 
 /** Without its background mode, Tailscale forgets what it serves when this ends. */
-const startServe = (cli: string, args: readonly string[]) =>
-  spawn(cli, args, { stdio: ['ignore', 'ignore', 'pipe'], env: tailscaleEnvironment(), windowsHide: true })
+function startServe(cli: string, args: readonly string[]) {
+  const [command = '', ...words] = [...ENDS_WITH_US, cli, ...args]
+  return spawn(command, words, { stdio: ['ignore', 'ignore', 'pipe'], env: tailscaleEnvironment(), windowsHide: true })
+}
 const askStatus = async (cli: string) => (await runTailscale(cli, ['serve', 'status', '--json'])).stdout
 
 /**
