@@ -20,7 +20,7 @@ export async function openDeviceLink(
 ) {
   const where = { home: life.folder('home'), localAppData: env.LOCALAPPDATA }
   const chrome = createChromeDoor(browserFolders(where), { isAnothers })
-  const egress = { ownPorts: async () => [...ownPorts(), ...(await browserPorts(where))] }
+  const egress = { isAnothers, ownPorts: async () => [...ownPorts(), ...(await browserPorts(where))] }
   const { cookies } = profiles.get()
   const program = bundledBrowser(
     life.facts.packaged ? join(life.folder('resources'), 'browser-engine') : env.KIV_BOT_BROWSER_BUNDLE,

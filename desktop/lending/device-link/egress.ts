@@ -1,5 +1,6 @@
 import { type BlockList, connect, isIP, type LookupFunction } from 'node:net'
 import { networkInterfaces } from 'node:os'
+import type { IsAnothers } from '../../../platform/children.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import { isWithin } from '../../places/servers/tailnet.ts'
 import { addressClass, ownAddresses, ownNetworks, ownTailnetAddresses, withoutZone } from './address-classes.ts'
@@ -12,6 +13,7 @@ const HOST_MOST = 255
 /** Such names always mean this computer, whatever a resolver says. */
 const LOCAL_NAME = /^([^.]+\.)*localhost\.?$/i
 const LOOPBACK = ['127.0.0.1', '::1']
+const HERE = ['loopback', 'this-machine']
 
 type Interfaces = ReturnType<typeof networkInterfaces>
 type Refusal = 'port' | 'home-network' | 'metadata' | 'link-local' | 'reserved'
@@ -27,6 +29,7 @@ export interface SiteEgress {
 export interface EgressNeeds {
   /** The ports of this computer that nobody elsewhere may use: the app's, and those by which browsers are driven. */
   ownPorts(): Promise<readonly number[]>
+  readonly isAnothers?: IsAnothers
   /** The address at which others see this computer. */
   seenAs(): string | undefined
   readonly resolve?: (host: string) => Promise<readonly string[]>
@@ -41,6 +44,7 @@ export interface EgressNeeds {
  */
 export function createDeviceEgress({
   ownPorts,
+  isAnothers = () => false,
   seenAs,
   resolve = addressesOf,
   interfaces = networkInterfaces,
@@ -51,10 +55,15 @@ export function createDeviceEgress({
     async open({ host, port }) {
       if (typeof host !== 'string' || !host || host.length > HOST_MOST || !isPort(port)) return { refused: 'reserved' }
       const isLocalName = LOCAL_NAME.test(host)
-      const addresses = isIP(host) ? [host] : isLocalName ? LOOPBACK : await resolve(host).catch(() => [])
+      const found = isIP(host) ? [host] : isLocalName ? LOOPBACK : await resolve(host).catch(() => [])
       const now = interfaces()
+      const own = ownAddresses(now)
+      // Another user of this computer can take the port of a site here, and would be sent the sign-in at that.
+      const isTaken = (address: string) => HERE.includes(addressClass(address, own)) && isAnothers(address, port)
+      const addresses = found.filter((address) => !isTaken(address))
+      if (addresses.length === 0 && found.length > 0) return { refused: 'port' }
       const refused = refusalOf(port, addresses, {
-        own: ownAddresses(now),
+        own,
         home: homeNetworks(now, seenAs()),
         tailnet: ownTailnetAddresses(now),
         // Where they can't be told, none of this computer's ports is reached.

@@ -118,8 +118,9 @@ export type OwnPorts = ReturnType<typeof createOwnPorts>
 /** Where a connection leads, if that is this computer: by a network address, it has the same one at both ends. */
 function addressHere({ remoteAddress, localAddress }: Connection): string | undefined {
   const isHere = remoteAddress && (remoteAddress === localAddress || isLoopback(remoteAddress))
-  return isHere ? remoteAddress.replace(/^::ffff:(?=.*\.)/, '') : undefined
+  return isHere ? olderSpelling(remoteAddress) : undefined
 }
+const olderSpelling = (address: string) => address.replace(/^::ffff:(?=.*\.)/, '')
 
 /** Whose programs may get a connection to this address. */
 function whoListens(address: string, port: number, listeners = listenersOn(port)): Who[] {
@@ -133,7 +134,7 @@ function whoListens(address: string, port: number, listeners = listenersOn(port)
 
 /** By the numbers that systems give to people. All others are those of services. */
 export const isAnothers: IsAnothers = (address, port) =>
-  whoListens(address, port).some((who) => typeof who === 'number' && who >= 1_000 && who < 60_000)
+  whoListens(olderSpelling(address), port).some((who) => typeof who === 'number' && who >= 1_000 && who < 60_000)
 
 function whoHas({ user, socket }: ReturnType<typeof listenersOn>[number]): Who {
   if (!isOwn(user)) return user
