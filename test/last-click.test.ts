@@ -86,6 +86,23 @@ test('the box that says that a server is silent closes with the next click on a 
   assert.deepEqual([shown(), boxes()], [acme.origin, []])
 })
 
+test('the window says at once which place opens, and its own name again for whoever stays', async (t) => {
+  const { laptop, acme, sheet, shown, trouble } = await evening(t)
+  const click = await sheet()
+  const title = () => laptop.desktop().shell.windows.all()[0]?.title()
+  click('Acme')
+  await pass(MINUTE)
+  const name = title()
+  trouble('garage', { fate: 'lost' })
+  click('Garage')
+  await pass(500)
+  assert.deepEqual([title(), shown()], ['Opening Garage…', acme.origin])
+  await pass(MINUTE)
+  await laptop.desktop().person.answer('Cancel')
+  await pass(1_000)
+  assert.deepEqual([title(), name], [name, 'Marlzelk — Acme'])
+})
+
 test('bots that come home leave a person where they are, also when the app opens again for them', async (t) => {
   const { hosted, cloud, acme, sheet, journal, shown } = await evening(t)
   const click = await sheet()

@@ -254,6 +254,7 @@ export function wireMainWindow(needs: Needs) {
       if (moved) void main.navigate(localPage(), { keepingRecovery: true })
     },
     renewTitle: title.renew,
+    placeClicked: title.clicked,
     renewBadge: badge.apply,
     frameMade: () => frameMade,
     frameNow: () => (process.platform === 'win32' ? frameMade : undefined) ?? preferences.windowFrame(),

@@ -89,6 +89,7 @@ export function wireSwitching(needs: Needs) {
         home.clicksOver()
       }
       needs.tell.circlesChanged()
+      mainWindow.placeClicked(clicks.target()?.id)
     },
     stop() {
       clicked.abort()

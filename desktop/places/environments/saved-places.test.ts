@@ -108,6 +108,10 @@ test('only this computer’s own page may name the window', async () => {
   title.install(window)
   inside(page).setTitle('Chat with Ember')
   assert.equal(window.title(), 'Chat with Ember')
+  title.clicked('local')
+  inside(page).setTitle('Chat with Zelk')
+  title.clicked(undefined)
+  assert.equal(window.title(), 'Chat with Zelk')
 
   places.persistEnvironments(withActive(places.current(), 'cab'))
   title.renew()
