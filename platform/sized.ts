@@ -8,7 +8,8 @@ import type { AppWindow } from './windows.ts'
 export const sized = ({ page }: AppWindow, { width, height }: Size): Promise<unknown> =>
   page.run(`new Promise((done) => {
     const end = Date.now() + 300
-    const fits = () => Math.abs(innerWidth - ${width}) < 2 && Math.abs(innerHeight - ${height}) < 2
+    const [width, height] = [${width / page.zoom()}, ${height / page.zoom()}]
+    const fits = () => Math.abs(innerWidth - width) < 2 && Math.abs(innerHeight - height) < 2
     const look = () => (fits() || Date.now() > end ? done() : setTimeout(look, 4))
     look()
   })`)

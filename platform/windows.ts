@@ -25,6 +25,11 @@ export interface Windows {
   pointer(): Promise<Point>
   /** Whether the person prefers a dark theme. */
   dark(): boolean
+  /**
+   * How much larger the person has this window's page, or that of the oldest window: boxes of the app's own are drawn alike.
+   * Never below 1.
+   */
+  zoom(over?: AppWindow): number
 }
 
 export interface ViewOptions extends PageOptions {

@@ -83,6 +83,8 @@ export function createWindows({ pages, focus, life, onEmpty, displays }: Windows
     displays: () => [...displays],
     pointer: async () => pointer,
     dark: () => false,
+    zoom: (over = [...open.values()].find(({ look }) => !look().floating)?.window) =>
+      over?.alive() ? Math.max(1, over.page.zoom()) : 1,
   }
 
   focus.onMoved(({ from, to }) => {

@@ -63,11 +63,15 @@ const icons: { readonly [Kind in Question['kind']]: Markup } = {
 }
 
 const style = `
-main { display: inline-flex; flex-direction: column; gap: 22px; padding: 24px; width: max-content; min-width: 380px; max-width: 500px; }
-section { display: flex; gap: 18px; }
+main {
+  display: inline-flex; flex-direction: column; gap: 22px; padding: 24px; overflow-y: auto;
+  width: max-content; min-width: min(380px, var(--widest)); max-width: min(500px, var(--widest)); max-height: var(--highest);
+}
+section { display: flex; gap: 18px; min-height: 40px; overflow-y: auto; }
 .words { flex: 1; min-width: 0; display: flex; flex-direction: column; gap: 8px; }
 h1, #detail { white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; cursor: text; overflow-y: auto; }
 h1 { font-size: 16px; line-height: 1.35; font-weight: 650; max-height: 160px; }
+.words > * { flex: none; }
 h1:only-child { margin: auto 0; }
 #detail { color: var(--soft); max-height: 220px; }
 @media (min-device-height: 700px) { #detail { max-height: 420px; } }

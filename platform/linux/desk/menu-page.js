@@ -2,13 +2,14 @@
 const rowOf = ({ target }) => Number(target.closest?.('[data-row]')?.dataset.row ?? -1)
 let over = -1
 
-shell.on('draw', (turn, markup, room, direction) => {
+shell.on('draw', (turn, markup, widest, highest, direction) => {
   document.body.dir = direction
   document.body.innerHTML = markup
   over = -1
   const menu = document.body.firstElementChild
   menu.focus()
-  menu.style.maxHeight = `${room}px`
+  menu.style.maxWidth = `min(440px, ${widest}px)`
+  menu.style.maxHeight = `${highest}px`
   const { width, height } = menu.getBoundingClientRect()
   const places = [...menu.children].map((row) => row.getBoundingClientRect()).map(({ top, bottom }) => [top, bottom])
   const scrolls = menu.scrollHeight > menu.clientHeight

@@ -90,7 +90,7 @@ const arrow = sign('<path d="M6.5 4l4 4-4 4"/>')
 export const menuStyle = `
 html, body { overflow: hidden; }
 main {
-  display: inline-block; width: max-content; min-width: 180px; max-width: 440px; padding: 5px; overflow-y: auto;
+  display: inline-block; width: max-content; min-width: 180px; padding: 5px; overflow-y: auto;
   border: 1px solid var(--edge); background: var(--back);
 }
 main > div { display: flex; align-items: center; gap: 8px; min-height: 30px; padding: 4px 10px; border-radius: 5px; }

@@ -37,7 +37,8 @@ interface MenuOptions {
 interface Pane {
   readonly window: AppWindow
   readonly surface: Surface
-  draw(rows: readonly MenuItem[], room: number): Promise<Size>
+  /** As large as that window's page. */
+  draw(rows: readonly MenuItem[], room: Size, over: AppWindow): Promise<Size>
   /** The row that stands so far below its top, or -1. Nobody here knows how far a menu has scrolled. */
   rowAt(y: number): number
 }
@@ -169,7 +170,7 @@ export function createMenus({
     const { box, workArea } = displayAt(windows.displays(), from)
     // Panels give way to a window that fills the screen.
     const free = opened.over.state().fullScreen ? box : workArea
-    const size = await pane.draw(rows, free.height)
+    const size = await pane.draw(rows, free, opened.over)
     const isWanted = () => menu === opened && opened.levels.length === depth
     if (!isWanted()) return
     pane.window.place({ ...menuPlace(size, from, free, isLeftward()), ...size })
@@ -216,8 +217,9 @@ export function createMenus({
     const { page } = level.pane.window
     const top = await page.run(`document.querySelector('[data-row="${level.marked}"]').getBoundingClientRect().top`)
     const box = level.pane.window.box()
+    const zoom = page.zoom()
     // The first row inside stands level with the row it belongs to.
-    const from = { x: box.x + 3, y: box.y + Number(top) - 6, width: box.width - 6, height: 0 }
+    const from = { x: box.x + 3, y: box.y + (Number(top) - 6) * zoom, width: box.width - 6, height: 0 }
     await hurry(addLevel(opened, item.items, from))
     if (byKey) mark(opened, depth + 1, rowAfter(opened.levels[depth + 1]?.rows ?? [], -1, 'Home'))
   }
@@ -326,7 +328,10 @@ export function createMenus({
     page.hear('drawn', (of, width, height, rows) => {
       if (of !== turn) return
       places = rows as typeof places
-      drawing.resolve({ width: Number(width), height: Number(height) })
+      drawing.resolve({
+        width: Math.ceil(Number(width) * page.zoom()),
+        height: Math.ceil(Number(height) * page.zoom()),
+      })
     })
     const painted = new Promise<void>((done) => window.on('painted', done))
     await page.load(blankPage(name, menuStyle, direction()))
@@ -335,15 +340,17 @@ export function createMenus({
     return {
       window,
       surface: await (page as EnginePage).surface(),
-      draw(rows, room) {
+      draw(rows, room, over) {
+        const zoom = windows.zoom(over)
+        if (zoom !== page.zoom()) page.setZoom(zoom)
         drawing = Promise.withResolvers()
         turn += 1
         const { text } = drawRows(rows)
-        drawAgain = () => page.send('draw', turn, text, room, direction())
+        drawAgain = () => page.send('draw', turn, text, room.width / zoom, room.height / zoom, direction())
         drawAgain()
         return drawing.promise
       },
-      rowAt: (y) => places.findIndex(([top, bottom]) => y >= top && y < bottom),
+      rowAt: (y) => places.findIndex(([top, bottom]) => y >= top * page.zoom() && y < bottom * page.zoom()),
     }
   }
 }

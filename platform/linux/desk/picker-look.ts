@@ -55,4 +55,16 @@ footer { grid-column: 1 / 3; display: flex; align-items: center; gap: 10px; padd
 .hidden { display: flex; align-items: center; gap: 8px; color: var(--soft); white-space: nowrap; }
 .hidden input { width: 16px; height: 16px; accent-color: var(--accent); }
 #note { flex: 1; min-width: 0; color: var(--alarm); text-align: end; overflow-wrap: anywhere; line-height: 1.3; }
+/* So it is where everything is drawn large: all but the buttons scrolls. */
+@media (max-width: 520px) {
+  main { display: block; overflow-y: auto; }
+  nav { display: flex; padding: 8px; border: 0; border-bottom: 1px solid var(--line); overflow-x: auto; }
+  nav button { flex: none; width: auto; }
+  #list { flex: none; height: 138px; }
+  .name { flex-wrap: wrap; }
+  .name > span:first-child { width: 100%; }
+  footer { position: sticky; bottom: 0; flex-wrap: wrap; justify-content: flex-end; padding: 8px 18px; background: var(--back); }
+  .hidden { flex: 1; }
+  #note:empty { display: none; }
+}
 `

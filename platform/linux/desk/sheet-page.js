@@ -1,5 +1,6 @@
 // Draws what the main process sends and tells it what the person presses. Runs as a bridge: `shell` is given.
-shell.on('draw', (markup) => {
+shell.on('draw', (markup, widest, highest) => {
+  document.documentElement.style.cssText = `--widest: ${widest}px; --highest: ${highest}px`
   document.body.innerHTML = markup
   const main = document.body.firstElementChild
   const { width, height } = main.getBoundingClientRect()

@@ -32,7 +32,7 @@ interface SheetOptions {
 export type OpenSheet = (options: SheetOptions) => Sheet
 
 /** The windows that boxes and menus need: like the app's own, but not counted among them. */
-export type SheetWindows = Pick<Windows, 'displays' | 'pointer' | 'dark'> & {
+export type SheetWindows = Pick<Windows, 'displays' | 'pointer' | 'dark' | 'zoom'> & {
   inUse: LinuxWindows['inUse']
   make: LinuxWindows['makeApart']
 }
@@ -72,6 +72,8 @@ export function createSheetOpener({
       ...(over?.alive() && { parent: over, offTaskbar: true }),
     })
     const { page } = window
+    const zoom = windows.zoom(over)
+    if (zoom !== 1) page.setZoom(zoom)
     const close = () => {
       if (window.alive()) window.destroy()
     }
@@ -80,29 +82,39 @@ export function createSheetOpener({
       page.on('gone', close)
       page.hear('cancel', close)
       page.hear('drawn', (width, height) => {
-        show(size ?? { width: Number(width), height: Number(height) }).catch(fail)
+        const wanted = size ?? { width: Number(width), height: Number(height) }
+        show({ width: Math.ceil(wanted.width * zoom), height: Math.ceil(wanted.height * zoom) }).catch(fail)
       })
       // Each time: the page is loaded anew when the engine had to be started again.
-      page.on('finished', () => page.send('draw', content.text))
+      page.on('finished', () => {
+        place().then(({ free: { width, height } }) => {
+          if (window.alive()) page.send('draw', content.text, width / zoom, height / zoom)
+        }, fail)
+      })
       page.load(blankPage(title, style, direction())).catch(fail)
     })
     gone.catch(close)
     void hurry(new Promise<void>((settle) => [page.hear('drawn', () => settle()), window.on('closed', settle)]))
     return { window, gone, close, send: page.send, hear: page.hear }
 
+    /** The box in whose middle it stands, and what is free there. */
+    async function place() {
+      const around = over?.alive() ? over.box() : undefined
+      const { workArea } = displayAt(windows.displays(), around ? middle(around) : await windows.pointer())
+      const free = { ...workArea, width: workArea.width - frame.width, height: workArea.height - frame.height }
+      return { around: around ?? workArea, free }
+    }
+
     async function show(wanted: Size) {
       // By asking for a file, a page could close the menu that leads away from it.
       if (over) await menuClosed()
-      const around = over?.alive() ? over.box() : undefined
-      const point = around ? middle(around) : await windows.pointer()
+      const { around, free } = await place()
       if (!window.alive()) return
-      const { workArea } = displayAt(windows.displays(), point)
-      const free = { ...workArea, width: workArea.width - frame.width, height: workArea.height - frame.height }
-      window.place(centred(wanted, around ?? workArea, free))
+      window.place(centred(wanted, around, free))
       if (over?.alive() && !windows.inUse(over)) waitFor(over)
       else window.show()
       // Window managers know only windows that are there: one that comes up later would hide the box over it.
-      const off = around && !over?.state().visible ? over?.on('show', again) : undefined
+      const off = over?.alive() && !over.state().visible ? over.on('show', again) : undefined
       shown(window, over)
       page.send('shown')
 

@@ -362,6 +362,42 @@ test('a menu shows once its page is as large as it, so that nothing is cut off',
   }
 })
 
+test('menus and boxes are as large as the page of their window, and whole on the screen', async (t) => {
+  t.after(() => app.page.setZoom(1))
+  const question = { kind: 'question', message: 'Let them listen?', detail: 'They hear all. '.repeat(30) } as const
+  const widths = []
+  for (const zoom of [1, 2, 5]) {
+    app.page.setZoom(zoom)
+    const chosen = new Promise<string>((choose) => {
+      const rows = ['Copy', 'Leave this server'].map((label) => ({ label, click: () => choose(label) }))
+      void sheets.popUpMenu(rows, app, { x: 10, y: 10 })
+    })
+    const menu = (await shown(1)).box()
+    execFileSync('xdotool', ['mousemove', `${menu.x + 40}`, `${menu.y + menu.height - 20 * zoom}`, 'click', '1'])
+    assert.equal(await chosen, 'Leave this server')
+    await shown(0)
+
+    const answer = sheets.ask({ ...question, buttons: ['Yes', 'No'] }, app)
+    const box = await shown(1)
+    const lost = `[...document.querySelectorAll('button')].filter((button) => {
+      const { right, bottom } = button.getBoundingClientRect()
+      return right > innerWidth || bottom > innerHeight
+    }).length`
+    await until(
+      () => box.page.run(lost),
+      (count) => count === 0,
+    )
+    widths.push([menu.width, box.box().width])
+    box.close()
+    await answer
+  }
+  assert.deepEqual(widths, [
+    [180, 500],
+    [360, 1000],
+    [900, 1388],
+  ])
+})
+
 test('a file is saved under the typed name, and another replaced only when the person agrees', async () => {
   await mkdir(join(home, 'Letters'))
   await writeFile(join(home, 'Letters', 'old.txt'), '')

@@ -50,7 +50,10 @@ const DRAWING_MS = 250
 export function createWindows(needs: WindowsNeeds): LinuxWindows {
   const { display, manager, screens, openPage } = needs
   const scale = createScale(screens.scale)
-  const open = new Map<AppWindow, OpenWindow & { readonly parent: AppWindow | undefined; readonly apart: boolean }>()
+  const open = new Map<
+    AppWindow,
+    OpenWindow & { readonly parent: AppWindow | undefined; readonly apart: boolean; readonly floating: boolean }
+  >()
   const views = new Map<View, Pane>()
   const former = standingWindow(display)
   let standing: AppWindow | undefined
@@ -78,6 +81,9 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
     displays: screens.all,
     pointer: screens.pointer,
     dark: needs.dark,
+    zoom(over = counted().find((window) => !open.get(window)?.floating)) {
+      return over?.alive() && over.page.alive() ? Math.max(1, over.page.zoom()) : 1
+    },
   }
 
   function counted() {
@@ -172,7 +178,7 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
         if (!apart && !counted().length) needs.onEmpty()
       },
     })
-    open.set(made.window, { ...made, parent, apart })
+    open.set(made.window, { ...made, parent, apart, floating: options.floating === true })
     if (!options.givesWay) takeOver(made.window)
     if (apart && parent)
       for (const end of ['blur', 'closed'] as const) made.window.on(end, () => open.get(parent)?.boxLeft())
