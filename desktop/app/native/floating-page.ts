@@ -10,7 +10,10 @@ const FADE_MS = 180
 interface Drawing {
   /** Draws it in the page, and answers how high that is. */
   readonly script: string
-  place(height: number): Box | Promise<Box>
+  /** What is free on the screen where it shows. */
+  readonly area: Box | Promise<Box>
+  /** Where it stands there, at the size of its page. */
+  place(area: Box, height: number): Box
   /** The person can see it. */
   shown?(): void
 }
@@ -23,7 +26,8 @@ interface Floating {
 
 /**
  * A page of the app's own in a small window that floats over every app and never takes the keyboard. It is drawn, measured
- * and placed before anybody sees it, and no drawing takes the place of a newer one. The page has a function `fade()`.
+ * and placed before anybody sees it, and no drawing takes the place of a newer one. The page has a function `fade()`. It is
+ * as large as the person has the app's other pages, as far as the screen has room.
  */
 export function createFloatingPage({
   windows,
@@ -127,16 +131,19 @@ export function createFloatingPage({
     else hide(now)
   }
 
-  async function show(page: Floating, { script, place, shown }: Drawing, own: number) {
+  async function show(page: Floating, { script, area, place, shown }: Drawing, own: number) {
     const { window } = page
     const isWanted = () => now === page && drawing() !== undefined
     // Newer ones may be under way. On a busy computer, to wait for the last would keep the page from being seen.
     const counts = () => isWanted() && own > placed
     const height = await window.page.run(script)
     if (!counts() || typeof height !== 'number') return
-    const bounds = await place(height)
+    const free = await area
     if (!counts()) return
     placed = own
+    const zoom = Math.min(windows.zoom(), free.width / place(free, height).width)
+    if (zoom !== window.page.zoom()) window.page.setZoom(zoom)
+    const bounds = scaled(place(scaled(free, 1 / zoom), height), zoom)
     window.place(bounds)
     if (!page.shown) {
       await sized(window, bounds).catch(() => {})
@@ -157,3 +164,10 @@ export function createFloatingPage({
     })
   }
 }
+
+const scaled = ({ x, y, width, height }: Box, by: number): Box => ({
+  x: Math.round(x * by),
+  y: Math.round(y * by),
+  width: Math.round(width * by),
+  height: Math.round(height * by),
+})

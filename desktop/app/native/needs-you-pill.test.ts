@@ -21,6 +21,7 @@ function start() {
     clock,
   })
   return {
+    windows: shell.windows,
     pill,
     clock,
     acted,
@@ -84,6 +85,26 @@ test('the pill hangs at the top of the screen, in its middle', () => {
     width: 400,
     height: 220,
   })
+})
+
+test('the pill is as large as the app’s pages, as far as the screen has room', async () => {
+  const { pill, clock, opened, windows } = start()
+  const { page } = windows.make({ title: 'App', box: { width: 900, height: 700 } })
+  pill.setAppFocused(false)
+  pill.show(view('a'))
+  const { window } = await opened()
+  const boxes = []
+  for (const zoom of [1, 2, 5]) {
+    page.setZoom(zoom)
+    pill.show(view(`${zoom}`))
+    await clock.pass(0)
+    boxes.push([window.page.zoom(), Object.values(window.box())])
+  }
+  assert.deepEqual(boxes, [
+    [1, [520, 38, 400, 120]],
+    [2, [320, 46, 800, 240]],
+    [3.6, [0, 58, 1440, 432]],
+  ])
 })
 
 test('a new thing drops the card for a moment, once the person is elsewhere', async () => {

@@ -78,7 +78,8 @@ export function createNeedsYouPill({
       const cardOpen = open
       return {
         script: `draw(${JSON.stringify(view)}, ${cardOpen})`,
-        place: (height) => needsYouPillBounds(workArea(), cardOpen, height),
+        area: workArea(),
+        place: (area, height) => needsYouPillBounds(area, cardOpen, height),
         shown() {
           if (id !== seen.id) seen = { id, since: clock.now() }
         },

@@ -35,6 +35,7 @@ export function createActivityWindow({
     })
     made.page.guard(() => false)
     made.page.opening(() => 'refuse')
+    made.page.setZoom(windows.zoom())
     return made
   }
 

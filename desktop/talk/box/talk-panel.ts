@@ -60,7 +60,8 @@ export function createTalkPanel({
     drawing: () =>
       view && {
         script: `draw(${JSON.stringify(drawingOf(view))})`,
-        place: async (height) => talkPanelBounds((await area) ?? workAreaAt(windows), height),
+        area: area ?? workAreaAt(windows),
+        place: talkPanelBounds,
       },
     unseen() {
       area = undefined
