@@ -69,6 +69,9 @@ export function createRailPage({
     leave(window: AppWindow) {
       if (view) window.detach(view)
     },
+    enlarge(zoom: number) {
+      if (view?.page.alive() && view.page.zoom() !== zoom) view.page.setZoom(zoom)
+    },
     /** The page below has other colours now. */
     lookThrough: () => view?.lookThrough(),
     place: (box: Parameters<View['place']>[0]) => view?.place(box),

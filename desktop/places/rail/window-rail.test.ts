@@ -70,8 +70,9 @@ test('the rail is a strip beside the page, and the whole window while a sheet is
   const page = railPage()
   assert.deepEqual([box(), room(), facts.changes], ['36 × 900', [36], 1])
   assert.equal(page.url(), `${own}/rail`)
+  window.page.setZoom(2)
   await inside(page).call('rail:expand', true)
-  assert.deepEqual([box(), page.focused()], ['1440 × 900', true])
+  assert.deepEqual([box(), page.focused(), page.zoom()], ['1440 × 900', true, 2])
   // A new document has no sheet open, and an empty view would swallow every click.
   await page.load(`${own}/rail`)
   assert.deepEqual([box(), window.page.focused()], ['36 × 900', true])

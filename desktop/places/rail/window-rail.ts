@@ -18,7 +18,7 @@ const RAIL_WIDTH = 36
 export const RAIL_PATH = '/rail'
 
 interface Needs {
-  readonly windows: Pick<Windows, 'view'>
+  readonly windows: Pick<Windows, 'view' | 'zoom'>
   readonly bridge: Bridge
   readonly address: () => string
   /** Whether the places stand beside the window's page at all times. */
@@ -42,7 +42,7 @@ export type WindowRail = ReturnType<typeof createWindowRail>
  * beside it may be any server's, and learns nothing of the places: only whether there is a rail, and how wide it is.
  */
 export function createWindowRail(needs: Needs) {
-  const { wanted, prefs, opening, changed, openComputer, clock = realClock } = needs
+  const { windows, wanted, prefs, opening, changed, openComputer, clock = realClock } = needs
   let window: AppWindow | undefined
   let shown = false
   /** In points, and the page beside knows it. */
@@ -137,6 +137,8 @@ export function createWindowRail(needs: Needs) {
     const was = expanded
     expanded = on && shown
     if (expanded !== was) dress.wear()
+    // A strip keeps its size.
+    if (expanded && !was) rail.enlarge(windows.zoom(window))
     layOut()
     if (expanded) rail.page()?.focus()
     else if (was) window?.page.focus()

@@ -134,7 +134,7 @@ async function show(kind, given = {}) {
     title ? h('header', {}, h('h2', {}, title), end) : h('h2', {}, own(given.place.name)),
     ...[content].flat().filter(Boolean),
   )
-  if (given.at) dialog.style.setProperty('--at', `${Math.min(given.at, innerHeight - 260)}px`)
+  if (given.at) dialog.style.setProperty('--at', `${Math.max(0, Math.min(given.at, innerHeight - 260))}px`)
   const before = document.querySelector('dialog')
   before?.close()
   // What is unfolded there would fold what is here.
@@ -162,6 +162,14 @@ addEventListener(
   },
   true,
 )
+
+/** The desktop draws this page as large as the others, but keeps its root, and so the strip, at one size. */
+function enlargeSheets() {
+  const { style, currentCSSZoom = 1 } = document.documentElement
+  style.setProperty('--larger', 1 / currentCSSZoom)
+}
+addEventListener('resize', enlargeSheets)
+enlargeSheets()
 
 const showIfAsked = async () => (await fwb.accounts.sheetPending()) && show('places')
 
