@@ -17,6 +17,8 @@ export interface NativeWindowOptions extends Looks {
   readonly colour?: string
   /** The engine paints every page on white, so all that can be seen through is what lies beyond rounded corners. */
   readonly transparent?: boolean
+  /** How many pixels one of its page's is. */
+  readonly enlarged?: () => number
   readonly fixedSize?: boolean
   readonly offTaskbar?: boolean
 }
@@ -193,7 +195,7 @@ export function createNativeWindow({
       ...(options.least ? { least: options.least } : {}),
       ...(options.fixedSize ? { fixed: box } : {}),
     })
-    if (options.transparent) roundCorners(display, id, box, cornerRadius)
+    if (options.transparent) roundCorners(display, id, box, Math.round(cornerRadius * (options.enlarged?.() ?? 1)))
   }
 
   function appear(quiet: boolean) {

@@ -146,6 +146,7 @@ export function createWindows(needs: WindowsNeeds): LinuxWindows {
         ...looks,
         title,
         box,
+        enlarged: () => screens.scale * (page.alive() ? page.zoom() : 1),
         ...(neverFocused && { neverFocused }),
         ...(icon && { icon }),
         ...(above && { parent: above }),
