@@ -73,9 +73,10 @@ test('the rail is a strip beside the page, and the whole window while a sheet is
   window.page.setZoom(2)
   await inside(page).call('rail:expand', true)
   assert.deepEqual([box(), page.focused(), page.zoom()], ['1440 × 900', true, 2])
+  page.setZoom(2.5)
   // A new document has no sheet open, and an empty view would swallow every click.
   await page.load(`${own}/rail`)
-  assert.deepEqual([box(), window.page.focused()], ['36 × 900', true])
+  assert.deepEqual([box(), window.page.focused(), window.page.zoom()], ['36 × 900', true, 2.5])
 
   await inside(page).follow(`${own}/`)
   assert.equal(await inside(page).open('https://elsewhere.example/'), undefined)

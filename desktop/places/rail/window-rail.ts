@@ -49,6 +49,8 @@ export function createWindowRail(needs: Needs) {
   let room = 0
   /** A sheet covers the whole window. */
   let expanded = false
+  /** How large the pages were drawn as the sheet opened. */
+  let zoom = 1
   /** The sheet "Places" needs the rail's page, also where nobody wants a rail. */
   let held = false
   /** The present page can show and hide the rail. */
@@ -137,8 +139,14 @@ export function createWindowRail(needs: Needs) {
     const was = expanded
     expanded = on && shown
     if (expanded !== was) dress.wear()
-    // A strip keeps its size.
-    if (expanded && !was) rail.enlarge(windows.zoom(window))
+    if (expanded && !was) {
+      zoom = windows.zoom(window)
+      // Only the sheet grows by it, not the strip.
+      rail.enlarge(zoom)
+    }
+    // Whoever made the sheet larger since means all pages.
+    const now = rail.page()?.zoom() ?? zoom
+    if (was && !expanded && now !== zoom) window?.page.setZoom(now)
     layOut()
     if (expanded) rail.page()?.focus()
     else if (was) window?.page.focus()
