@@ -153,8 +153,6 @@ test('the sheet of places asks before it removes one, says when a Cloud is ready
     wishes: [{ at: 'GET /api/cloud/desktop/session', answer: { status: 401, body: { error: 'invalid_token' } } }],
   })
   await account('refresh')
-  await press('Add a place')
-  await press('Back')
   await pages.showing(`Sign in again as ${one}`)
   hosted.wish({})
   await account('refresh')

@@ -67,9 +67,9 @@ export function accounts(email) {
     ])
     if (byBrowser) ended(byBrowser)
     // What somebody is filling in stays.
-    const who = locked ? 'locked' : Boolean(active)
-    if (before !== who || isNew) drawMore(active, locked)
-    before = who
+    const offer = locked ? 'unlock' : active?.signIn ? 'again' : Boolean(active)
+    if (before !== offer || isNew) drawMore(active, locked)
+    before = offer
     isNew = false
     const others = waitingAmong(places)
     const about = active?.signIn ? 'Its sign-in has ended' : others.length > 0 ? 'In use' : 'Signed in'
