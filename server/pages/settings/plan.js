@@ -131,10 +131,7 @@ export default ({ fwb }) => {
   /** Whoever buys a plan signs in first, and that can fail. */
   const signIn = ({ why = 'Once you are, your plan and your Clouds show here.' }) =>
     action('You aren’t signed in', 'Sign in', () => go('/settings/account'), { about: why })
-  const signInAgain = () =>
-    action('Your sign-in on this computer has ended', 'Sign in again', () => cloudPlan.signIn(), {
-      about: 'Then your plan shows here.',
-    })
+  const signInAgain = () => action('Your sign-in on this computer has ended', 'Sign in again', () => cloudPlan.signIn())
   const inBrowser = ({ status, trial, renewal }) =>
     action('Bills and payment', 'Open in the browser', () => cloudPlan.manage(), {
       main: status === 'attention' || (trial?.keep === 'portal' && !renewal?.cancelled),
