@@ -3,7 +3,7 @@ import { type TestContext, test } from 'node:test'
 import { createMemoryShell } from '../../../platform/memory/shell.ts'
 import { accountInWorld } from '../../../test/support/signed-in.ts'
 import { englishText } from '../../ground/words/native-text.ts'
-import { guard } from '../../pages/senders/local-origin.ts'
+import { guard, setLocalOrigin } from '../../pages/senders/local-origin.ts'
 import { installPlanChannels } from './plan-channels.ts'
 
 test('this computer’s page and My Cloud’s mind the plan; another own Cloud sees itself alone', async (t) => {
@@ -12,7 +12,11 @@ test('this computer’s page and My Cloud’s mind the plan; another own Cloud s
   hosted.accounts().setPlan(account.state().account?.id ?? '', { tier: 'pro', until: clock.now() + 86_400_000 })
   const [mine, lab] = (await account.refresh()).clouds ?? []
   const { shell, openPage, inside } = createMemoryShell()
+  const here = 'http://127.0.0.1:8799'
+  setLocalOrigin(here)
+  t.after(() => setLocalOrigin(undefined))
   const page = {
+    here: await openPage(here),
     mine: await openPage(mine?.origin ?? ''),
     lab: await openPage(lab?.origin ?? ''),
     other: await openPage('https://other.example'),
@@ -21,7 +25,8 @@ test('this computer’s page and My Cloud’s mind the plan; another own Cloud s
   installPlanChannels({
     hub: shell.hub,
     senders: {
-      cloudPageSender: (_, handler) => guard((from) => from.page === page.mine, 'not for this page', handler),
+      cloudPageSender: (_, handler) =>
+        guard((from) => [page.here, page.mine].includes(from.page), 'not for this page', handler),
       ownCloudPage: (from) => (from.page === page.lab ? lab : undefined),
     },
     client: () => account,
@@ -61,6 +66,7 @@ test('this computer’s page and My Cloud’s mind the plan; another own Cloud s
     assert.equal(answer.outcome, outcome)
     assert.ok(!JSON.stringify(answer).includes('@'), 'a Cloud’s page learns who the person is')
   }
+  assert.partialDeepStrictEqual(await from('here')('cloud-plan:keep'), { state: { status: 'connected' } })
   await change('cloud-plan:notice-seen')
   assert.deepEqual(
     [await change('cloud-plan:room-not-now', 'r1'), await change('cloud-plan:restart-now'), seen.length],

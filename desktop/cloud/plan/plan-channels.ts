@@ -1,7 +1,7 @@
 import type { Hub, Sender } from '../../../platform/hub.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import { answerRows, type Row } from '../../pages/senders/channel-rows.ts'
-import type { Guard } from '../../pages/senders/local-origin.ts'
+import { type Guard, isLocalSender } from '../../pages/senders/local-origin.ts'
 import { UPGRADE_SOURCES } from '../cloud-account/checkout-sources.ts'
 import type { CloudAccountClient } from '../cloud-account/cloud-account.ts'
 import type { CloudListEntry } from '../clouds/cloud-list.ts'
@@ -60,9 +60,13 @@ export function installPlanChannels({ hub, senders, client, opened, notices, isH
     {
       channel: 'cloud-plan:cancel',
       guard: mine,
-      answer: async (_, survey) => withoutAccount(await (await opened()).cancelPlan(survey)),
+      answer: async (from, survey) => toldTo(from, await (await opened()).cancelPlan(survey)),
     },
-    { channel: 'cloud-plan:keep', guard: mine, answer: async () => withoutAccount(await (await opened()).keepPlan()) },
+    {
+      channel: 'cloud-plan:keep',
+      guard: mine,
+      answer: async (from) => toldTo(from, await (await opened()).keepPlan()),
+    },
     {
       channel: 'cloud-plan:room-not-now',
       guard: mine,
@@ -74,6 +78,7 @@ export function installPlanChannels({ hub, senders, client, opened, notices, isH
 }
 
 /** The account's state names the person, their Clouds and their teams. A Cloud's page sees the plan alone. */
-function withoutAccount({ state: _, ...answer }: { readonly outcome: string; readonly state?: unknown }) {
-  return answer
+function toldTo(from: Sender, came: { readonly outcome: string; readonly state?: unknown }) {
+  const { state: _, ...ofPlan } = came
+  return isLocalSender(from) ? came : ofPlan
 }
