@@ -73,8 +73,8 @@ follow({
 
 // What the desktop asks the page to open, also at its very start.
 function openSettings(section) {
-  // Nobody has used this page yet: the person comes from the Settings of another place.
-  place.isVisited ||= atHome && !navigator.userActivation.hasBeenActive
+  // Nobody has used this page yet: the person comes from the Settings of another place. The app's menu names no section.
+  place.isVisited ||= atHome && Boolean(section) && !navigator.userActivation.hasBeenActive
   go(`/settings/${section ?? ''}`)
 }
 const asked = new URLSearchParams(location.search)
