@@ -44,7 +44,7 @@ export default ({ fwb }) => {
     'signed-out'() {
       // Half a code may stand there when the service has something to say.
       mail ??= byMail({ start: cloudAccount.signInStart, verify: cloudAccount.signInVerify })
-      return [inBrowser(quiet(cloudAccount.begin)), mail, fact(LENDS)]
+      return [fact('', '', LENDS), inBrowser(quiet(cloudAccount.begin)), mail]
     },
     connecting: ({ code }) => [
       ...(code
