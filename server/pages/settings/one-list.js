@@ -40,10 +40,11 @@ const switchOf = ([key, name, about], list) =>
   })
 
 const AWAY = 'It can’t be reached now.'
+const OLD = 'It has to be updated first.'
 /** Why the bots of a server don't work together with those here. */
 const WHY_NOT = {
-  pairing: 'The app is about to let them.',
-  outdated: 'It has to be updated first.',
+  pairing: 'They soon will.',
+  outdated: OLD,
   refused: 'It refused that.',
   'other-server': 'Another server answers at its address.',
   held: AWAY,
@@ -79,9 +80,9 @@ function askedCommands(list) {
 /** Why the place that keeps a switch didn't turn it. */
 const NOT_TURNED = {
   asleep: 'My Cloud sleeps. Open it first.',
-  outdated: 'It needs an update first.',
+  outdated: OLD,
   refused: 'You are signed out there. Open it first.',
-  unreached: 'It can’t be reached now.',
+  unreached: AWAY,
 }
 
 function commandSwitches(list, places, rows) {
