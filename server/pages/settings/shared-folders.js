@@ -36,7 +36,8 @@ const STANDS = {
 /** The folders that bots of My Cloud can read, and their own work that comes here. */
 export function sharedFolders(shared) {
   const { state, onState } = shared
-  const stopped = h('div', { class: 'live' })
+  /** The names of those that the person shares no longer, by their paths. */
+  const stopped = new Map()
   return [
     group(
       'Copies in My Cloud',
@@ -45,12 +46,21 @@ export function sharedFolders(shared) {
       live(
         shared,
         ({ shared: all }) =>
-          all.map(({ id, name, status, pendingDeletes, kept }) => ({
-            ...{ id, name, status: KIND[status], pendingDeletes, kept },
+          all.map(({ id, name, pcPath, status, pendingDeletes, kept }) => ({
+            ...{ id, name, pcPath, status: KIND[status], pendingDeletes, kept },
           })),
         (all) => all.flatMap((folder) => [...rowsOf(folder, shared), ...folder.kept.map(beside)]),
       ),
-      stopped,
+      // Out of sight, their copies would pass for deleted.
+      live(
+        shared,
+        ({ phase, shared: all }) =>
+          [...stopped].filter(([path]) => NOW[phase] && !all.some(({ pcPath }) => pcPath === path)),
+        (left) =>
+          left.map(([, name]) =>
+            fact(own(name), 'No longer shared', 'My Cloud deletes its copy as soon as it can be reached.'),
+          ),
+      ),
       action('A folder', 'Share…', () => pick(shared), { main: true }),
     ),
     group(
@@ -100,14 +110,11 @@ export function sharedFolders(shared) {
     return text
   }
 
-  function rowsOf({ id, name, status, pendingDeletes }, { stopSharing, answerDeletes, locate }) {
+  function rowsOf({ id, name, pcPath, status, pendingDeletes }, { stopSharing, answerDeletes, locate }) {
     const label = own(name)
-    async function stop() {
-      const { phase } = await stopSharing(id)
-      // Out of sight, the copy would pass for deleted.
-      if (NOW[phase])
-        stopped.append(fact(own(name), 'No longer shared', 'My Cloud deletes its copy as soon as it can be reached.'))
-      return ''
+    function stop() {
+      stopped.set(pcPath, name)
+      return stopSharing(id).then(() => '')
     }
     if (status === 'confirm-deletes')
       return [
