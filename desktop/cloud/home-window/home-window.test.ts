@@ -593,14 +593,20 @@ test('whoever can’t reach the bots gets an empty workspace until somebody can,
   await window.look()
   assert.deepEqual(went.splice(0), ['/home', 'server on data', lab])
 
-  // The person has taken the window elsewhere: only the server comes back.
-  now.state = signedOut
-  await window.show()
-  window.cancel()
-  now.state = connected()
-  went.length = 0
-  await window.look()
-  assert.deepEqual(went, ['server on data'])
+  // The person has taken the window elsewhere: only the server comes back, unless that is a page of the empty workspace.
+  for (const [here, goes] of [
+    [false, ['server on data']],
+    [true, ['/home', 'server on data', lab]],
+  ] as const) {
+    now.state = signedOut
+    await window.show()
+    window.cancel()
+    now.here = here
+    now.state = connected()
+    went.length = 0
+    await window.look()
+    assert.deepEqual(went, goes)
+  }
 
   const broken = made(connected({ account: { id: 'bo', email: 'bo@example.com' } }))
   Object.assign(broken.now, { broken: 'clean', session: {} })

@@ -155,8 +155,10 @@ export function createHomeWindow(needs: Needs) {
       if (asked) return
     }
     if (!asked && (elsewhere || !window.there())) {
-      if (rightServer.mustLeaveClean(home.now())) await needs.workspaces.leaveClean()
-      return
+      if (!rightServer.mustLeaveClean(home.now())) return
+      if (!window.here()) return void (await needs.workspaces.leaveClean())
+      // Settings that another place led to: from then on, their page would show the copy that stayed here.
+      elsewhere = false
     }
     const next = plan()
     if (!asked && next.to === 'computer' && isUnverified()) return
