@@ -30,19 +30,29 @@ export async function placeLine(fwb) {
   const standsIn = kind === 'profile' && !name && (await fwb.cloudSendPage.keepHere()).moved
   if (kind !== 'clean' && !standsIn) return ''
 
-  function wayBack({ status, message }) {
+  async function wayBack({ status, message }) {
     // What came of the button stays to be read.
     const isSignedOut = ['signed-out', 'connecting'].includes(status)
     // The keyring may ask the person first, and nobody knows yet who is signed in.
     if (message === 'restoring' || (standsIn && !isSignedOut)) return undefined
     if (message === 'restore-failed') return 'unlock'
-    return status === 'connected' ? 'places' : 'sign-in'
+    if (status !== 'connected') return 'sign-in'
+    // With the account that the bots moved with, the app is about to open their Cloud.
+    return (await fwb.cloudSendPage.keepHere()).shown ? undefined : 'places'
   }
-  const line = live(fwb.cloudAccount, wayBack, (way) => {
-    if (!way) return []
-    const [why, button] = WAYS[way](fwb)
-    return [h('p', {}, why), button]
-  })
+  const ways = {
+    state: () => fwb.cloudAccount.state().then(wayBack),
+    onState: (hear) => fwb.cloudAccount.onState((state) => wayBack(state).then(hear)),
+  }
+  const line = live(
+    ways,
+    (way) => way,
+    (way) => {
+      if (!way) return []
+      const [why, button] = WAYS[way](fwb)
+      return [h('p', {}, why), button]
+    },
+  )
   line.role = 'status'
   return line
 }
