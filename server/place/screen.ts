@@ -87,7 +87,13 @@ export function createScreen(clock: Clock) {
           const window = windows.find(isMeant)
           if (!window) throw new Error(`I see no window named ${where}.`)
           const { pid, window_id } = window
-          await driver.call('type_text', { pid, window_id, text, delay_ms: LETTER_MS })
+          const type = (delivery_mode: string) =>
+            driver.call('type_text', { pid, window_id, text, delay_ms: LETTER_MS, delivery_mode })
+          // Some windows take what is typed only while they are in front.
+          await type('background').catch((error: Error) => {
+            if (!error.message.includes('delivery_mode')) throw error
+            return type('foreground')
+          })
           return `I typed “${text}” into ${nameOf(window)}.`
         }),
       }),
