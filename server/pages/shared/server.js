@@ -96,8 +96,15 @@ export async function follow({ at = '', heard, connected, refused = signIn, mayA
 /** A Cloud that sleeps would be woken by every further request, so only the person makes one. */
 const unlessAsleep = (status) => status === 503 && personActs()
 
+/** The first word comes at once from a server within reach. */
+const FIRST_WORD_MS = 10_000
+
 async function listen({ at, heard, reached, signal }) {
-  const answer = await fetch(`${at}/api/events`, { headers: { 'x-kiv-background': '1' }, signal })
+  const silence = new AbortController()
+  const patience = setTimeout(() => silence.abort(), FIRST_WORD_MS)
+  const ends = AbortSignal.any([signal, silence.signal])
+  const asked = fetch(`${at}/api/events`, { headers: { 'x-kiv-background': '1' }, signal: ends })
+  const answer = await asked.finally(() => clearTimeout(patience))
   const { ok, status, headers, body } = answer
   if (!ok) return { status, sleeps: headers.get('x-kiv-cloud-power') === 'asleep' }
   reached()
