@@ -65,8 +65,12 @@ export const needs = {
 /** What the desktop answers to some places' pages alone: it says no on those of servers. */
 export const asked = {
   plan: ({ cloudPlan }) => cloudPlan.state(),
-  // A team asks for bots of its people.
-  teams: async ({ cloudSendPage }, { team }) => team ?? cloudSendPage.keepHere(),
+  // A team asks for bots of its people, once they are signed in.
+  async teams({ cloudSendPage }, { team }) {
+    if (!team) return cloudSendPage.keepHere()
+    const { team: known } = await cloudSendPage.teamBring()
+    if (!known) throw new Error('Nobody is signed in.')
+  },
 }
 
 /** Those that are about this app, also while it is another computer's window. All others are about the bots here. */
