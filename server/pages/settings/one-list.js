@@ -1,16 +1,28 @@
-import { attempt, group, live, toggle } from '../shared/controls.js'
+import { attempt, group, live, looked, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 
-/** How the list stands, as `live` takes it. */
-const standing = (list) => {
+/** How the list stands, as `live` takes it. Nobody tells once bots of two places may work together. */
+function standing(list, element) {
   const state = () => list.state().catch(() => ({}))
-  return { state, onState: (run) => list.onChanged(() => state().then(run)) }
+  const seen = looked(state, element)
+  function onState(run) {
+    const ends = [seen.onState(run), list.onChanged(() => state().then(run))]
+    return () => ends.map((end) => end())
+  }
+  return { state, onState }
 }
 
 /** The switch for all, and one for each place that the list holds. `servers`: the person has saved some. */
 export async function oneList(list, { servers }) {
   const { available, on } = (await list?.state().catch(() => undefined)) ?? {}
   if (!available && !servers) return undefined
+  // They come and go with the switch for all.
+  const places = live(
+    standing(list, () => places),
+    ({ places = [] }) =>
+      places.filter(({ here }) => !here).map(({ key, name, link }) => [key, name, link && linkInWords(link)]),
+    (others) => others.map((place) => switchOf(place, list)),
+  )
   return group(
     'The list of bots',
     undefined,
@@ -22,13 +34,7 @@ export async function oneList(list, { servers }) {
         return on
       },
     }),
-    // They come and go with the switch above.
-    live(
-      standing(list),
-      ({ places = [] }) =>
-        places.filter(({ here }) => !here).map(({ key, name, link }) => [key, name, link && linkInWords(link)]),
-      (others) => others.map((place) => switchOf(place, list)),
-    ),
+    places,
   )
 }
 
