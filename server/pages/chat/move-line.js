@@ -53,6 +53,7 @@ export function moveLine({ app, cloudSendPage: moves }) {
     }
     const there = move?.place === undefined ? 'My Cloud' : own(move.place)
     const said = move && WORK[move.phase]?.(there)
+    element.classList.toggle('over', phase === 'done')
     redraw(element, [
       ...(said ? [h('p', {}, ...(reason(move, there) ?? said)), ...leftHere(move)] : []),
       ...(isLate ? [h('p', { class: 'soft' }, LATE)] : []),
