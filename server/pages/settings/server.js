@@ -15,7 +15,7 @@ const UPDATE = {
 }
 
 /** A place that others reach too: a server or a Cloud. */
-export default async ({ fwb, place }) => [
+export default async ({ fwb, place, byAccount }) => [
   group(undefined, undefined, fact('Name', place.label), fact('Address', location.host), fwb && toOthers(fwb)),
   fwb && (await placeColor(fwb)),
   place.owner && fwb?.lendComputer && (await useOfComputer(fwb)),
@@ -45,9 +45,12 @@ export default async ({ fwb, place }) => [
   group(
     undefined,
     undefined,
-    action('Sign out of this place', 'Sign out', async () => {
-      await ask('POST /api/auth/logout', {})
-      location.replace('/pair')
-    }),
+    // The app would sign in again at once.
+    byAccount
+      ? fact('Your account signs you in here', '', '“Account” signs you out of all your Clouds.')
+      : action('Sign out of this place', 'Sign out', async () => {
+          await ask('POST /api/auth/logout', {})
+          location.replace('/pair')
+        }),
   ),
 ]

@@ -55,6 +55,8 @@ export async function showSettings({ side, main, place, section, told, isLeft })
     return fwb ? !needs[id] || Boolean(needs[id](fwb)) : anywhere.includes(id)
   }
   const offered = Object.keys(titles).filter(isThere)
+  /** The place is a Cloud of the account that the person has signed in to. */
+  const byAccount = isOthers && !refused.includes('teams')
   /** Another place's page knows nothing of the person's account and keys: the window goes to this computer for those. */
   const elsewhere = isOthers && fwb.rail ? Object.keys(titles).filter((id) => needs[id] && !isThere(id)) : []
   const goThere = (id) =>
@@ -108,7 +110,7 @@ export async function showSettings({ side, main, place, section, told, isLeft })
   const content = h('div', {}, h('header', {}, back('/settings', 'All settings'), h('h2', {}, titles[shown])))
   main.replaceChildren(h('section', { class: 'settings' }, content))
   try {
-    content.append(...(await controls({ fwb, place, again })).filter(Boolean))
+    content.append(...(await controls({ fwb, place, again, byAccount })).filter(Boolean))
   } catch {
     content.append(h('p', { class: 'trouble', role: 'alert' }, 'This can’t be shown now.'))
   }
