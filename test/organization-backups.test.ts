@@ -72,7 +72,7 @@ test('one click brings all that is here to the organization’s storage, also af
   await click('Look inside')
   await pages.showing('Put it in place of everything here')
   await confirm('replace')
-  await pages.showing('type REPLACE to confirm')
+  await pages.showing('Type REPLACE in capital letters')
   await confirm('REPLACE')
   page = await pages.showing('Your team is at home')
   const said = JSON.stringify(await ask('/api/bots?messages=9'))

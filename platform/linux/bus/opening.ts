@@ -72,7 +72,8 @@ export function createOpening({ bus, env }: { bus: Bus; env: NodeJS.ProcessEnv }
       opener.once('exit', (code) => {
         clearTimeout(limit)
         if (code === 0) settle()
-        else fail(new Error('no program opens this'))
+        // People read this where they clicked.
+        else fail(new Error(target.startsWith('http') ? 'No browser opened.' : 'No program opens this.'))
       })
     })
   }

@@ -18,10 +18,12 @@ const AWAY = {
 }
 const CONSENT = 'BACK UP THIS WORKSPACE DAILY'
 const BUSY = 'A bot is at work here, or another backup is. Try again once that is done.'
-/** For what the desktop says of an "installation". */
+/** For what the desktop says in other words than these pages. */
 const PLAIN = {
   'Wait for this installation to be available for its daily backup.': BUSY,
   'Wait for this installation to finish its current work before backing up or restoring.': BUSY,
+  'Preview this backup again and type REPLACE to confirm.':
+    'Type REPLACE in capital letters. If you have, go back and look inside once more.',
   'Cloud backup cancelled. This installation has not been replaced.': 'It was called off. Nothing here has changed.',
 }
 const plain = (message) => Object.entries(PLAIN).find(([said]) => message?.endsWith(said))?.[1] ?? message
