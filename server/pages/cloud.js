@@ -28,12 +28,16 @@ async function show(change, more = {}) {
   }
 }
 
-function draw({ plan, declined, wanted = chosen, prices }) {
+function draw({ plan, declined, wanted = chosen, prices, waiting }) {
   const price = (tier) => `$${prices[tier] / 100} a month`
   const act = (label, ...change) => h('button', { class: plan && 'quiet', onclick: () => show(...change) }, label)
+  const payFor = (cloud) => () => show('pay-for', { cloud })
+  const further = waiting.map(({ id, name }) =>
+    h('button', { class: 'quiet', onclick: payFor(id) }, `Pay for “${name}”`),
+  )
   if (plan && declined) {
     line.textContent = 'Your payment was declined. Your Cloud rests until it is paid for.'
-    actions.replaceChildren(act('Pay again', 'pay', { plan: plan.tier }))
+    actions.replaceChildren(act('Pay again', 'pay', { plan: plan.tier }), ...further)
     return
   }
   if (plan) {
@@ -43,10 +47,11 @@ function draw({ plan, declined, wanted = chosen, prices }) {
       act(plan.cancelled ? 'Keep it' : 'Cancel it', 'renewal', { on: plan.cancelled === true }),
       // Nobody pays with real money here.
       act('Have the next payment declined', 'decline'),
+      ...further,
     )
     return
   }
   const tier = wanted in prices ? wanted : 'pro'
   line.textContent = 'You have no plan yet.'
-  actions.replaceChildren(act(`Pay for ${tier}, ${price(tier)}`, 'pay', { plan: tier }))
+  actions.replaceChildren(act(`Pay for ${tier}, ${price(tier)}`, 'pay', { plan: tier }), ...further)
 }

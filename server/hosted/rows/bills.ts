@@ -10,9 +10,12 @@ const email = v.pipe(v.string(), v.email())
 export const rows: Rows<Hosted> = ({ accounts, checkouts, clouds }) => {
   const bill = (address: string) => {
     const account = accounts.of(address)
-    const [mine] = clouds.of(account).own
+    const { own } = clouds.of(account)
+    const waiting = own.filter(({ status }) => status === 'checkout')
     return {
-      declined: mine?.status === 'payment_problem',
+      declined: own[0]?.status === 'payment_problem',
+      /** Further Clouds that aren't paid for yet. */
+      waiting: waiting.map(({ id, name }) => ({ id, name })),
       plan: accounts.pays(account) ? account.plan : null,
       wanted: checkouts.get(account.id)?.plan,
       prices: Object.fromEntries(TIERS.map((tier) => [tier, priceOf(tier)])),
@@ -28,6 +31,15 @@ export const rows: Rows<Hosted> = ({ accounts, checkouts, clouds }) => {
       body: v.object({ email, plan: v.picklist(TIERS) }),
       async answer({ body: { email: address, plan } }) {
         await checkouts.paid(accounts.of(address), plan)
+        return bill(address)
+      },
+    }),
+    row({
+      at: 'POST /cloud/pay-for',
+      who: 'anybody',
+      body: v.object({ email, cloud: v.string() }),
+      answer({ body: { email: address, cloud } }) {
+        if (bill(address).waiting.some(({ id }) => id === cloud)) void clouds.setUp(cloud)
         return bill(address)
       },
     }),
