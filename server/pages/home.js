@@ -5,7 +5,9 @@ import { closesWithBotsHome, WITH_THEM } from './shared/moment.js'
 import { signIn } from './shared/sign-in.js'
 
 /** This computer's screen: why the person's Cloud isn't shown, and what they can do. The app opens it as soon as it can. */
-const { accountSheet, cloudPlan, home } = globalThis.fwb
+const { accountSheet, cloudPlan, home, rail } = globalThis.fwb
+// The places at the side stay where they are.
+rail?.drawsFrame()
 // At once: the app waits for it, and closes.
 if (location.search === '?bots-home') closesWithBotsHome()
 const title = h('h1', { role: 'status' })

@@ -27,7 +27,9 @@ const form = h(
   trouble,
   button,
 )
-const { workspaces } = globalThis.fwb ?? {}
+const { rail, workspaces } = globalThis.fwb ?? {}
+// The places at the side stay where they are.
+rail?.drawsFrame()
 /** Whoever has no code goes elsewhere. */
 const elsewhere = h(
   'p',
