@@ -191,7 +191,11 @@ const welcome = (bot, send) =>
     'div',
     { class: 'welcome' },
     avatar(bot),
-    h('h3', {}, 'Say hello to ', own(bot.name)),
-    h('p', { class: 'soft' }, 'This bot is for trying things out: it answers with your own words.'),
-    !bot.movedTo && h('button', { class: 'quiet', onclick: () => send('Hello!') }, 'Hello!'),
+    ...(bot.movedTo
+      ? [h('p', { class: 'soft' }, 'Nothing was said here.')]
+      : [
+          h('h3', {}, 'Say hello to ', own(bot.name)),
+          h('p', { class: 'soft' }, 'This bot is for trying things out: it answers with your own words.'),
+          h('button', { class: 'quiet', onclick: () => send('Hello!') }, 'Hello!'),
+        ]),
   )
