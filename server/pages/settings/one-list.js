@@ -27,6 +27,7 @@ export async function oneList(list, { servers }) {
     'The list of bots',
     undefined,
     toggle('Show the bots of all your places in one list', {
+      about: available ? undefined : 'Those of your own servers, and of My Cloud once your bots live there.',
       read: () => on,
       async change(now) {
         const { on } = await list.set(now)
