@@ -45,11 +45,17 @@ test('a server that the person chooses becomes their bots’ home, until they ta
   const moved = json(join(home.folder, 'data/moved.json'))
   assert.deepEqual([moved.cloud, moved.place], [garage.origin, 'Garage server'])
   // This computer's page shows him as well, and what the person wrote comes along by a page that goes again.
-  const page = await until('Rover there', async () => {
+  const withRover = async () => {
     const found = await first.pages.at(garage.origin)
     const isThere = await found.run(`document.body.innerText.includes('Rover')`).catch(() => false)
     return isThere ? found : undefined
-  })
+  }
+  // Settings here show what bots there may use, and can end it.
+  await (await until('Rover there', withRover)).run('fwb.workspaces.thisComputer()').catch(() => {})
+  await here('fwb.computerSharing.browsing().then((lent) => lent !== null)')
+  const ours = await first.pages.showing('Your team is at home')
+  await ours.run(`fwb.environments.switch('${id}')`).catch(() => {})
+  const page = await until('Rover there again', withRover)
 
   void page.run('fwb.workspaces.menu()').catch(() => {})
   for (const [text, button] of [

@@ -222,8 +222,12 @@ export async function openLending({
       sharing,
       boxes,
       lendTerminal,
-      // It is lent to on as before also while the hosted service doesn't say whose it is.
-      myCloud: () => target.myCloud() ?? saved().find((place) => place.home),
+      // It is lent to on as before also while the hosted service doesn't say whose it is. A server where the person's
+      // bots live may use as much.
+      myCloud: () => {
+        const home = ownHome.home()?.origin
+        return target.myCloud() ?? saved().find((place) => place.home || place.origin === home)
+      },
       hasBrowsers: browsers !== undefined,
     }),
     indicator,

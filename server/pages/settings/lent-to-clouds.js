@@ -28,8 +28,8 @@ function groupOf({ lendCommands, lendChrome }, lent) {
       },
     )
   return group(
-    'What your Clouds may use here',
-    'They may as long as you are signed in. “Pause” ends all of it at once.',
+    'What the bots of your Clouds may use here',
+    'So may those of a server where your bots live. Signing out ends it for Clouds, and “Pause” for all.',
     facts(({ folders }, state) =>
       folders
         .filter((one) => !folders.some((other) => isWithin(one, other)))
