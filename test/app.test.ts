@@ -342,6 +342,11 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
   await drafted('To the bot')
   await opens('$="/new"', '')
   await drafted('A task')
+  // As after a look at another place.
+  await again.run(`location.assign('/')`)
+  await until('what was open', () =>
+    again.run(`location.pathname === '/' && ${field}?.value === 'A task'`).catch(() => false),
+  )
   await opens('^="/chats/"', 'To the bot')
   await opens('$="/new"', 'A task')
   // Without a way to the server, it waits, and the person goes on to the next one.

@@ -6,7 +6,7 @@ import { createNotes } from './notes.js'
 import { team as rowsOf } from './team.js'
 import { whatIsTold } from './told.js'
 import { isListed, toldApart } from './told-apart.js'
-import { nextTask } from './unsent.js'
+import { keepOpen, nextTask, wasOpen } from './unsent.js'
 import { lastWritten } from './written-to.js'
 
 /** Each with its last row. */
@@ -17,8 +17,8 @@ const visible = ({ bots }) => bots.filter(isListed)
 export function createChats({ side, main, place: { atHome, owner, label, damagedFile }, first }) {
   let bots = visible(first)
   let open
-  /** What was open before Settings. */
-  let before
+  /** What was open before Settings, or on the last page. */
+  let before = wasOpen(bots)
   let allTasks = false
   let wasAway = false
   let beside
@@ -244,6 +244,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       leave()
       const conversation = createConversation({ bot, thread: shown, change: owner && change })
       open = { bot: bot.id, thread: shown, conversation, isAway: isAway(bot) }
+      keepOpen(bot.id, shown)
       allTasks = false
       main.replaceChildren(conversation.element)
       draw()

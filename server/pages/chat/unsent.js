@@ -46,6 +46,21 @@ export function keepPictures(thread, names) {
   else remove(PICTURES + thread)
 }
 
+/** Named as drafts are, it goes along with them when the bots move. */
+const OPEN = 'kiv-draft-open'
+const openLast = () => JSON.parse(read(OPEN) ?? '[]')
+/** For the next page: the window shows other places in between, some of them at this very address. */
+export function keepOpen(bot, thread) {
+  const before = openLast().filter((one) => one.thread !== thread)
+  keep(OPEN, JSON.stringify([{ bot, thread }, ...before].slice(0, 10)))
+}
+/** The conversation that was open last with one of these bots. */
+export const wasOpen = (bots) =>
+  openLast().find(({ bot, thread }) => {
+    const known = bots.find(({ id }) => id === bot)
+    return known && (known.tasks.some(({ threadId }) => threadId === thread) || draft(thread))
+  })
+
 /** The conversation for a bot's next task: one that has only a draft, and so is in no list, or a new one. */
 export function nextTask({ id, tasks }) {
   const itsDraft = new RegExp(`^(?:${DRAFT}|${PICTURES})(task-${id}-\\d+)$`)
