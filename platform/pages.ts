@@ -137,6 +137,8 @@ export interface PageEvents {
   /** Not raised for a load that was replaced or stopped. */
   failed: LoadFailure
   title: string
+  /** It is drawn larger or smaller from now on. */
+  zoomed: undefined
   /** The page's process ended. The page stays, and can load again. */
   gone: { readonly reason: GoneReason; readonly exitCode: number }
   hung: undefined

@@ -54,6 +54,7 @@ export function createPage(state: PageState, { focus, pictures, copyPicture }: P
     zoom: () => zoom,
     setZoom(factor) {
       zoom = factor
+      events.emit('zoomed', undefined)
     },
     countNote: () => true,
     debug: debug.debug,

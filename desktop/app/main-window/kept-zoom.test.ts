@@ -17,10 +17,9 @@ test('pages are as large in the next window as they were in the last one', () =>
     keepZoom(window, { file, log: assert.fail })
     return window
   }
+  // No window closes where the app is killed.
   const zooms = [1.5, 1].map((zoom) => {
-    const window = open()
-    window.page.setZoom(zoom)
-    window.close()
+    open().page.setZoom(zoom)
     return open().page.zoom()
   })
   assert.deepEqual(zooms, [1.5, 1])

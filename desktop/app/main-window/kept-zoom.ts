@@ -7,12 +7,10 @@ import { reasonOf } from '../../ground/steps.ts'
 const keptForm = v.object({ zoom: v.pipe(v.number(), v.minValue(0.25), v.maxValue(5)) })
 
 /** Whoever had the pages drawn larger finds them so in the next window, and at the next launch. */
-export function keepZoom({ page, on }: Pick<AppWindow, 'page' | 'on'>, { file, log }: { file: JsonFile; log: Log }) {
+export function keepZoom({ page }: Pick<AppWindow, 'page'>, { file, log }: { file: JsonFile; log: Log }) {
   const kept = read()
   if (kept !== 1) page.setZoom(kept)
-  on('close', () => {
-    if (page.alive() && page.zoom() !== read()) write(page.zoom())
-  })
+  page.on('zoomed', () => write(page.zoom()))
 
   function read(): number {
     try {

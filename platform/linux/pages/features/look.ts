@@ -3,7 +3,7 @@ import type { Session } from '../../engine/session.ts'
 import type { Feature, FeatureHost } from '../feature.ts'
 
 /** How large the page is drawn. */
-export const look = ({ page, living }: FeatureHost): Feature<Pick<Page, 'zoom' | 'setZoom'>> => {
+export const look = ({ page, events, living }: FeatureHost): Feature<Pick<Page, 'zoom' | 'setZoom'>> => {
   let zoom = 1
 
   return {
@@ -19,6 +19,7 @@ export const look = ({ page, living }: FeatureHost): Feature<Pick<Page, 'zoom' |
           .session()
           .then(magnify)
           .catch(() => {})
+        events.emit('zoomed', undefined)
       },
     },
     prepare(session, kind) {
