@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { AppWindow } from '../../platform/windows.ts'
+import { keepZoom } from '../app/main-window/kept-zoom.ts'
 import { windowBackground } from '../app/main-window/window-chrome.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { isRemote } from '../ground/saved-places/environments.ts'
@@ -77,6 +78,7 @@ export function openSavedApps({
       made(window) {
         appWindows.setAside(window)
         addContextMenu(window)
+        keepZoom(window, { file: jsonFile(path('app-zoom.json')), log })
       },
       launcherOf: installer.windowDetails,
       async openOutside(url) {
