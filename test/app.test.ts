@@ -406,6 +406,17 @@ test('a person writes to the bot that is there and adds a picture, gets its answ
     'no other place keeps the page busy with more than it asked for, or once it is left',
   )
 
+  const offers = await again.run(`(async () => {
+    const { updateLine } = await import('/chat/update-line.js')
+    const offer = () => updateLine({ updater: { onState: (run) => run({ status: 'downloaded', version: '2.0.0' }) } })
+    const card = offer()
+    document.body.append(card)
+    card.querySelector('form:last-child').requestSubmit()
+    card.remove()
+    return [card, offer()].map(({ innerText }) => innerText)
+  })()`)
+  assert.deepEqual(offers, ['', ''], 'what was put off isn’t there again on the next page')
+
   const told = await again.run(`(async () => {
     const own = fetch
     let messages = []

@@ -1,4 +1,5 @@
 import { h, own } from '../shared/elements.js'
+import { isClosed, keepClosed } from './closed.js'
 
 /**
  * What the app has to say, below the list of bots: the first of these lines that isn't empty is shown, whichever loads first.
@@ -8,7 +9,7 @@ export function whatIsTold({ atHome, damagedFile }, news) {
   const { fwb = {} } = globalThis
   const { cloudPlan, cloudSendPage, placeMove, twoPlaces, updater, updatesConsent, workspaces } = fwb
   const lines = [
-    damagedFile && damaged(damagedFile),
+    damagedFile && !isClosed('damage', damagedFile) && damaged(damagedFile),
     workspaces && import('./place-line.js').then(({ placeLine }) => placeLine(fwb)),
     cloudSendPage && import('./move-line.js').then(({ moveLine }) => moveLine(fwb)),
     cloudSendPage && import('./bot-move-lines.js').then(({ someMoveLine }) => someMoveLine(fwb)),
@@ -52,7 +53,15 @@ function inItsPlace(line) {
 
 function damaged(file) {
   const what = 'The disk damaged some of what is kept here. All that could be read is back. The damaged file is kept:'
-  const close = h('button', { class: 'quiet', onclick: () => line.remove() }, 'Close')
-  const line = h('div', { role: 'status' }, h('p', {}, `${what} `, own(file)), close)
+  function onclick() {
+    keepClosed('damage', file)
+    line.remove()
+  }
+  const line = h(
+    'div',
+    { role: 'status' },
+    h('p', {}, `${what} `, own(file)),
+    h('button', { class: 'quiet', onclick }, 'Close'),
+  )
   return line
 }

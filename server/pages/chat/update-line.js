@@ -1,15 +1,18 @@
 import { operation } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 import { closesForAMoment } from '../shared/moment.js'
+import { isClosed, keepClosed } from './closed.js'
+
+/** Whoever puts it off is asked again the next day. */
+const today = (version) => `${version} ${new Date().toDateString()}`
 
 /** The card of a new version of the app that is here. Settings have it as well, under "About". */
 export function updateLine({ updater }) {
   const element = h('div', { role: 'status' })
-  let later
   let opensAgain = () => {}
   function card({ version, installMode }) {
     const putOff = () => {
-      later = version
+      keepClosed('update', today(version))
       element.replaceChildren()
     }
     return [
@@ -22,7 +25,7 @@ export function updateLine({ updater }) {
   }
   updater.onState((state) => {
     const { status, version, installMode, message } = state
-    element.replaceChildren(...(status === 'downloaded' && version !== later ? card(state) : []))
+    element.replaceChildren(...(status === 'downloaded' && !isClosed('update', today(version)) ? card(state) : []))
     opensAgain()
     opensAgain = () => {}
     // With words of its own, it still asks for a password, or couldn't close the app.
