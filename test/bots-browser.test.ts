@@ -139,8 +139,12 @@ test('a bot’s browser lives beside the chat: the person sees it, takes it over
     [],
   )
 
-  // Hidden, and in a window that is put away, it goes on.
+  // Hidden, also on the next page, and in a window that is put away, it goes on.
   await press('Hide')
+  await page.run(`globalThis.isLeft = true; setTimeout(() => location.reload())`)
+  const wayBack = `[...document.querySelectorAll('main button')].some((one) => one.innerText === 'Browser')`
+  await until('the way back to it', () => page.run(`!globalThis.isLeft && ${wayBack}`).catch(() => false))
+  assert.equal(await page.run(`document.querySelector('.beside')`), null)
   for (const away of [() => inWindow('Marlzelk', 'windowminimize', '%1'), () => {}]) {
     const before = await see('count')
     await until('it to go on', async () => (await see('count')) > before + 10)

@@ -1,3 +1,4 @@
+import { isClosed, keepClosed } from '../chat/closed.js'
 import { h } from '../shared/elements.js'
 import { browserBeside } from './browser.js'
 import { desktopsBeside } from './desktops.js'
@@ -25,6 +26,7 @@ export function createBeside(main) {
   function choose(kind, bot) {
     wanted = kind === 'browser' ? undefined : kind
     hidden.set(bot.id, !kind)
+    if (bot.browses) keepClosed(`browser ${bot.id}`, String(!kind))
     // What was pressed goes. Whoever clicked writes to the bot next, and not to a button.
     const isByKeyboard = document.activeElement.matches(':focus-visible')
     redraw()
@@ -34,6 +36,7 @@ export function createBeside(main) {
   /** The conversation has a button that brings back what was hidden. */
   function show(bot, { beside: button }) {
     redraw = () => button.isConnected && show(bot, { beside: button })
+    if (!hidden.has(bot.id) && isClosed(`browser ${bot.id}`, 'true')) hidden.set(bot.id, true)
     const own = bot.browses ? 'browser' : undefined
     const kind = wanted ?? ((hidden.get(bot.id) ?? narrow.matches) ? undefined : own)
     const next = own ?? 'desktops'
