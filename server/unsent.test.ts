@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
 
-test('what was written to a bot of My Cloud waits while that is another accountâ€™s', async (t) => {
+/** What the page's code finds in a browser. */
+function openBrowser(t: TestContext) {
   const storage: Record<string, unknown> = {}
   const methods = {
     getItem: (key: string) => storage[key] ?? null,
@@ -21,6 +22,10 @@ test('what was written to a bot of My Cloud waits while that is another accountâ
     Object.defineProperty(globalThis, name, { value, configurable: true, writable: true })
     t.after(() => (before ? Object.defineProperty(globalThis, name, before) : Reflect.deleteProperty(globalThis, name)))
   }
+}
+
+test('what was written to a bot of My Cloud waits while that is another accountâ€™s', async (t) => {
+  openBrowser(t)
   const sent: string[] = []
   t.mock.method(globalThis, 'fetch', async (path: string) => {
     sent.push(path)
@@ -40,4 +45,13 @@ test('what was written to a bot of My Cloud waits while that is another accountâ
   livesAt(at, [{ id: 'ada' }])
   await deliver(at)
   assert.deepEqual(sent.slice(1), [`${at}/api/bots/ada/messages`])
+})
+
+test('the next page opens what was open with its own bots, unless those have long gone on elsewhere', async (t) => {
+  openBrowser(t)
+  const { keepOpen, wasOpen } = await import('./pages/chat/unsent.js')
+  const bot = (id: string, updatedAt = 0) => ({ id, tasks: [{ threadId: id, updatedAt }] })
+  for (const id of ['ada', 'ben', 'of-another-workspace']) keepOpen({ bot: id, thread: id })
+  assert.equal(wasOpen([bot('ada', Date.now()), bot('ben')])?.thread, 'ben')
+  assert.equal(wasOpen([bot('ada', Date.now() + 7 * 86_400_000), bot('ben')]), undefined)
 })

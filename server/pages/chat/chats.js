@@ -147,6 +147,7 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       draw()
     }
     redraw(rows, rowsOf({ bots, open, allTasks, showAll }), isEqual)
+    if (open?.thread) keepOpen(open)
     markOpen()
     if (focused) list.querySelector(`[data-to="${focused}"]`)?.focus()
     entitle()
@@ -244,7 +245,6 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
       leave()
       const conversation = createConversation({ bot, thread: shown, change: owner && change })
       open = { bot: bot.id, thread: shown, conversation, isAway: isAway(bot) }
-      keepOpen(bot.id, shown)
       allTasks = false
       main.replaceChildren(conversation.element)
       draw()

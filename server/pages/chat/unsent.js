@@ -48,18 +48,23 @@ export function keepPictures(thread, names) {
 
 /** Named as drafts are, it goes along with them when the bots move. */
 const OPEN = 'kiv-draft-open'
+const OLD_MS = 24 * 60 * 60_000
 const openLast = () => JSON.parse(read(OPEN) ?? '[]')
 /** For the next page: the window shows other places in between, some of them at this very address. */
-export function keepOpen(bot, thread) {
+export function keepOpen({ bot, thread }) {
   const before = openLast().filter((one) => one.thread !== thread)
-  keep(OPEN, JSON.stringify([{ bot, thread }, ...before].slice(0, 10)))
+  keep(OPEN, JSON.stringify([{ bot, thread, at: Date.now() }, ...before].slice(0, 10)))
 }
-/** The conversation that was open last with one of these bots. */
-export const wasOpen = (bots) =>
-  openLast().find(({ bot, thread }) => {
+/** The conversation that was open last with one of these bots, unless they have long gone on elsewhere. */
+export function wasOpen(bots) {
+  const writtenAt = Math.max(...bots.flatMap(({ tasks }) => tasks.map(({ updatedAt }) => updatedAt)))
+  return openLast().find(({ bot, thread, at }) => {
     const known = bots.find(({ id }) => id === bot)
-    return known && (known.tasks.some(({ threadId }) => threadId === thread) || draft(thread))
+    return (
+      known && writtenAt - at < OLD_MS && (known.tasks.some(({ threadId }) => threadId === thread) || draft(thread))
+    )
   })
+}
 
 /** The conversation for a bot's next task: one that has only a draft, and so is in no list, or a new one. */
 export function nextTask({ id, tasks }) {
