@@ -460,16 +460,17 @@ test('a page that prints shows the desktop’s own dialog, which leaves the keyb
     )
   }
   async function refuse() {
-    let shown = false
+    let missed = 0
     await until(
       () => {
         const isThere = spawnSync('xdotool', dialog).status === 0
-        shown ||= isThere
+        // A look fails, too, where another window goes at that moment.
+        missed = isThere ? 0 : missed + 1
         // It takes keys only a moment after it can be seen.
         if (isThere) spawnSync('xdotool', [...dialog, 'windowfocus', 'key', 'Escape'])
-        return shown && !isThere
+        return missed
       },
-      (gone) => gone,
+      (times) => times > 2,
     )
   }
   await printsWhileTypingIn(other.page)
