@@ -29,7 +29,7 @@ test('what bots say elsewhere reaches the person on their desktop, and a click l
     until(`the chat ${thread}`, async () => String(await page.run('location.pathname')).endsWith(`/${thread}`))
 
   await first.run(`fwb.workspaces.local.create('Work')`)
-  const work = await pages.showing('Work')
+  const work = await pages.showing('Work\n\nYour team')
   await hear(work, 'The tax return is done', 'Zelk')
   await work.run(`fwb.workspaces.add('link', '${office.origin}', '${office.admit()}')`).catch(() => {})
   const there = await pages.showing('Your team at Office. Signed in')
@@ -41,5 +41,5 @@ test('what bots say elsewhere reaches the person on their desktop, and a click l
   await click(body)
   await opens(await pages.showing('Your team at Office. Signed in'), 'Ada')
   await click('The tax return is done')
-  await opens(await pages.showing('Work'), 'Zelk')
+  await opens(await pages.showing('Work\n\nYour team'), 'Zelk')
 })

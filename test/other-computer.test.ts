@@ -76,13 +76,13 @@ test('a launcher of an app here waits for this computer’s bots, which are back
   const id = await page.run('fetch("/api/local-apps").then((answer) => answer.json()).then(({ apps }) => apps[0].id)')
   await page.run(`fwb.appInstall.install({ id: '${id}', name: 'Notes' })`)
   await page.run(`fwb.workspaces.local.create('Work')`)
-  await (await pages.showing('Work')).run(`fwb.remoteClient.pair('${desk.address}', '${desk.code()}')`)
+  await (await pages.showing('Work\n\nYour team')).run(`fwb.remoteClient.pair('${desk.address}', '${desk.code()}')`)
 
   const there = await pages.showing('Your team at Desk')
   await launch([`marlzelk://app/${id}?window=1`]).ended
   await pages.showing('Marlzelk shows Desk now.')
   await there.run('fwb.remoteClient.disconnect()')
-  await pages.showing('Work')
+  await pages.showing('Work\n\nYour team')
 })
 
 test('what waits for one computer is never said to another, and gets there once that one is back', async (t) => {

@@ -64,7 +64,7 @@ test('a launcher starts the app with its own window in front, as it was left, wh
   // Only one workspace is open at a time, and another one's page knows none of the first one's apps.
   await person('key', 'alt+F4')
   await (await pages.showing('Your team is at home')).run(`fwb.workspaces.local.create('Work')`)
-  const work = await pages.showing('Work')
+  const work = await pages.showing('Work\n\nYour team')
   assert.deepEqual(await work.run('fwb.appInstall.cleanup([])'), [])
   const idThere = await work.run(firstApp)
   await work.run(`fwb.appInstall.install(${JSON.stringify({ id: idThere, name: 'Work notes' })})`)
