@@ -1,24 +1,30 @@
 import { attempt, group, live, looked, toggle } from '../shared/controls.js'
 import { h } from '../shared/elements.js'
 
-/** How the list stands, as `live` takes it. Nobody tells once bots of two places may work together. */
-function standing(list, element) {
+/** How the list stands, as `live` takes it. */
+function standing(list) {
   const state = () => list.state().catch(() => ({}))
-  const seen = looked(state, element)
+  return { state, onState: (run) => list.onChanged(() => state().then(run)) }
+}
+
+/** The same for as long as somebody sees the element: nobody tells once bots of two places may work together. */
+function watched(list, element) {
+  const told = standing(list)
+  const seen = looked(told.state, element)
   function onState(run) {
-    const ends = [seen.onState(run), list.onChanged(() => state().then(run))]
+    const ends = [seen.onState(run), told.onState(run)]
     return () => ends.map((end) => end())
   }
-  return { state, onState }
+  return { state: told.state, onState }
 }
 
 /** The switch for all, and one for each place that the list holds. `servers`: the person has saved some. */
 export async function oneList(list, { servers }) {
-  const { available, on } = (await list?.state().catch(() => undefined)) ?? {}
+  const { available, on } = (await list.state().catch(() => undefined)) ?? {}
   if (!available && !servers) return undefined
   // They come and go with the switch for all.
   const places = live(
-    standing(list, () => places),
+    watched(list, () => places),
     ({ places = [] }) =>
       places.filter(({ here }) => !here).map(({ key, name, link }) => [key, name, link && linkInWords(link)]),
     (others) => others.map((place) => switchOf(place, list)),

@@ -29,8 +29,9 @@ export default async ({ fwb, again }) => {
       again,
     ),
     teams.length > 0 && intoTeam(teams, here, moves),
-    await oneList(placesTogether, { servers: environments.some(({ origin }) => origin) }),
-    fwb.app.ownPage && commandsBetween(placesTogether),
+    // Only the installed app has that list.
+    placesTogether && (await oneList(placesTogether, { servers: environments.some(({ origin }) => origin) })),
+    placesTogether && fwb.app.ownPage && commandsBetween(placesTogether),
   ]
 }
 
