@@ -1,5 +1,6 @@
 import { live, operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { oneAtATime } from '../shared/server.js'
 import { signIn } from '../shared/sign-in.js'
 
 /** How people are with their bots again, which live on in their Cloud. */
@@ -30,7 +31,8 @@ export async function placeLine(fwb) {
   const standsIn = kind === 'profile' && !name && (await fwb.cloudSendPage.keepHere()).moved
   if (kind !== 'clean' && !standsIn) return ''
 
-  async function wayBack({ status, message }) {
+  async function readWay() {
+    const { status, message } = await fwb.cloudAccount.state()
     // What came of the button stays to be read.
     const isSignedOut = ['signed-out', 'connecting'].includes(status)
     // The keyring may ask the person first, and nobody knows yet who is signed in.
@@ -40,12 +42,10 @@ export async function placeLine(fwb) {
     // With the account that the bots moved with, the app is about to open their Cloud.
     return (await fwb.cloudSendPage.keepHere()).shown ? undefined : 'places'
   }
-  const ways = {
-    state: () => fwb.cloudAccount.state().then(wayBack),
-    onState: (hear) => fwb.cloudAccount.onState((state) => wayBack(state).then(hear)),
-  }
+  // Else an older answer could come last, and stay.
+  const state = oneAtATime(readWay)
   const line = live(
-    ways,
+    { state, onState: (run) => fwb.cloudAccount.onState(() => state().then(run, () => {})) },
     (way) => way,
     (way) => {
       if (!way) return []
