@@ -46,7 +46,7 @@ export function livesElsewhere({ id, name, movedTo: { team } }, trouble) {
 /** Each page of the app opens places in its own way, and some can't. */
 function wayTo({ id }) {
   const { app, cloudAccount, cloudSendPage, placeMove } = globalThis.fwb ?? {}
-  if (id === 'my-cloud') return cloudSendPage && (() => cloudSendPage.openMyCloud())
+  if (id === 'my-cloud') return cloudAccount && (() => cloudSendPage.openMyCloud())
   // It may be another one than this, and a server's page isn't told.
   if (id.startsWith('computer-')) return undefined
   if (id.startsWith('place-')) return placeMove && (() => placeMove.open(id.replace('place-', '')).then(isOpened))
