@@ -48,7 +48,7 @@ const screens = {
     line: [
       !navigator.onLine && 'This computer isn’t connected to a network.',
       retryAt && 'This computer signed in very often just now.',
-      host ? `This network doesn’t seem to let the app reach ${host}.` : (reason ?? CAUSES[cause]),
+      host ? navigator.onLine && `This network doesn’t seem to let the app reach ${host}.` : (reason ?? CAUSES[cause]),
       retryAt ? `The next try is at ${clock(retryAt)}.` : !held && 'The app keeps trying.',
     ]
       .filter(Boolean)
@@ -137,4 +137,5 @@ home.onState(show)
 show(await home.state())
 document.getElementById('root').append(h('main', { class: 'door waits' }, title, line, trouble, buttons))
 // Back from sleep or another network, the place may be there again.
-for (const change of ['online', 'offline']) addEventListener(change, () => home.retry().then(show))
+addEventListener('online', () => home.retry().then(show))
+addEventListener('offline', () => home.state().then(show))
