@@ -18,7 +18,7 @@ export function togetherLine({ environments, twoPlaces }) {
   /** Nothing calls them back once they are there. */
   const surely = ({ key, name }) => [
     h('p', {}, 'All bots on this computer move to ', own(name), ' for good.'),
-    h('p', {}, 'Those there can then change your files here. Settings, “Lending”, ends that.'),
+    h('p', {}, 'The bots there can then change your files here. Settings, “Lending”, ends that.'),
     operation('Move all of them', async () => {
       const { environments: saved } = await environments.state()
       const server = saved.find(({ origin }) => key === `server:${origin}`)

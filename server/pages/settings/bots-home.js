@@ -123,7 +123,7 @@ export async function ownHomes({ confirm, environments, workspaces }) {
         .filter(({ id }) => homes.includes(id))
         .map(({ id, name }) =>
           action(own(name), 'Move them there…', async () => {
-            const question = `Move all your bots to ${name}? What they do there from then on can’t come back to this computer. Those there can then change your files here: Settings, “Lending”, ends that.`
+            const question = `Move all your bots to ${name}? What they do there from then on can’t come back to this computer. The bots there can then change your files here. Settings, “Lending”, ends that.`
             if (!(await confirm(question))) return ''
             await moveThere(environments, id, () => workspaces.makeHome(id))
             return ''

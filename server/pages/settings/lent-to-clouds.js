@@ -28,8 +28,8 @@ function groupOf({ lendCommands, lendChrome }, lent) {
       },
     )
   return group(
-    'What the bots of your Clouds may use here',
-    'So may those of a server where your bots live. Signing out ends it for Clouds, and “Pause” for all.',
+    'What your Clouds may use here',
+    'So may a server where your bots live. “Pause” ends all of it at once.',
     facts(({ folders }, state) =>
       folders
         .filter((one) => !folders.some((other) => isWithin(one, other)))
