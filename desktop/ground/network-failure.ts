@@ -1,5 +1,3 @@
-import { networkInterfaces } from 'node:os'
-
 export type FailureKind = 'dns' | 'certificate' | 'timeout' | 'refused' | 'noRoute' | 'unreachable'
 
 /** The engine's names for failures, and those of sockets. The first that fits counts. */
@@ -15,12 +13,8 @@ const signs: readonly [FailureKind, RegExp][] = [
 export const failureKind = (error: unknown): FailureKind =>
   signs.find(([, sign]) => sign.test(textOf(error)))?.[0] ?? 'unreachable'
 
-/** Whether it got none because this computer has no network, which says nothing of the server. No name is known then. */
-export const isOffline = (error: unknown) =>
-  /ENETUNREACH|ENETDOWN|EAI_AGAIN/.test(textOf(error)) || (failureKind(error) === 'dns' && !hasNetwork())
-
-export const hasNetwork = () =>
-  Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal))
+/** Whether it got none because this computer has no network, which says nothing of the server. */
+export const isOffline = (error: unknown) => /ENETUNREACH|ENETDOWN|EAI_AGAIN/.test(textOf(error))
 
 function textOf(error: unknown): string {
   const { message, name, cause } = Object(error)

@@ -107,7 +107,7 @@ export function wireMainWindow(needs: Needs) {
     takesFailure: (failure) => needs.home().takesFailure(failure),
     openLocalPage: needs.openThisComputer,
   })
-  const { profiles } = shell
+  const { profiles, power } = shell
   profiles.keepApart((origin) => hasNeighbour(needs.places.current(), origin, localOrigin(), profiles.isHere))
   const title = createPlaceTitle({
     places: needs.places,
@@ -203,6 +203,7 @@ export function wireMainWindow(needs: Needs) {
         unreachableCause: needs.unreachableCause,
         isTaken: profiles.isTaken,
         dropOthersCookies: (origin) => dropOthersCookies(profiles.get().cookies, origin),
+        online: power.online,
         desk,
         t,
         log,

@@ -74,7 +74,7 @@ interface Needs extends Ground {
 /** Going from place to place. */
 export function wireSwitching(needs: Needs) {
   const { shell, launch, places, cookieRequests, defaultDir, localServer, mainWindow, senders, account, t, log } = needs
-  const { hub, desk, profiles, life } = shell
+  const { hub, desk, profiles, power, life } = shell
   const { packaged } = life.facts
   const { ownPage, localOrigin } = mainWindow
   const { server, supervisor, launcher, request } = localServer
@@ -143,6 +143,7 @@ export function wireSwitching(needs: Needs) {
       tunnelReady: needs.tunnelReady,
       opens: createServerCheck({
         fetch: profiles.get().fetch,
+        online: power.online,
         desk: { ask: (question) => desk.ask(question, undefined, clicked.signal) },
         forget: (id) => saving.forget(id, { confirmed: true }),
         isTaken: profiles.isTaken,

@@ -3,7 +3,6 @@ import type { LoadFailure, Page } from '../../../platform/pages.ts'
 import type { AppWindow } from '../../../platform/windows.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
 import type { Log } from '../../ground/log.ts'
-import { hasNetwork } from '../../ground/network-failure.ts'
 import { webOrigin } from '../../ground/web-origin.ts'
 import type { NativeText } from '../../ground/words/native-text.ts'
 import type { PlaceOnScreen, RemotePlace } from './place-on-screen.ts'
@@ -44,6 +43,7 @@ export function handleLoadFailures(
     unreachableCause,
     isTaken,
     dropOthersCookies,
+    online,
     desk,
     clock = realClock,
     t,
@@ -58,6 +58,7 @@ export function handleLoadFailures(
     isTaken: (origin: string) => Promise<boolean>
     /** What others had the window keep for a place's whole domain: it may refuse whatever comes with that. */
     dropOthersCookies: (origin: string) => Promise<unknown>
+    online: () => boolean
     desk: Desk
     clock?: Clock
     t: NativeText
@@ -97,7 +98,7 @@ export function handleLoadFailures(
     // The app itself keeps a page from its server, too, as while the way there is closed.
     const isOff = /INTERNET_DISCONNECTED/.test(text)
     if (ssh) return t(`native.sshLaunch.reason.${isOff || /REFUSED/.test(text) ? 'down' : 'noServer'}`, { name })
-    if (isOff && !hasNetwork()) return t('native.connect.offline')
+    if (isOff && !online()) return t('native.connect.offline')
     return t(`native.connect.${/ERR_CERT/.test(text) ? 'certificate' : 'unreachable'}`, { host: new URL(origin).host })
   }
   window.page.on('failed', failed)

@@ -11,11 +11,13 @@ const studio = { kind: 'remote', id: 's', name: 'Studio', origin } as const
 
 test('a server that doesn’t answer leaves the window where it is until it does, or goes off the list', async () => {
   const { shell, web, person, seen } = createMemoryShell()
+  let online = true
   const forgotten: string[] = []
   const anew: string[][] = []
   let taken: 'here' | 'in this network' | undefined
   const opens = createServerCheck({
     fetch: shell.profiles.get().fetch,
+    online: () => online,
     desk: shell.desk,
     forget: async (id) => forgotten.push(id),
     isTaken: async () => taken === 'here',
@@ -48,10 +50,12 @@ test('a server that doesn’t answer leaves the window where it is until it does
   taken = undefined
   for (const [button, gone, failure, why] of [
     ['Cancel', [], 'ERR_CERT_DATE_INVALID', /certificate .* may have expired/],
+    ['Cancel', [], 'getaddrinfo EAI_AGAIN', /^Nothing answers/],
     ['Cancel', [], 'connect ENETUNREACH', /^This computer isn’t connected/],
     ['Remove from list', ['s'], 'ERR_CONNECTION_REFUSED', /^Nothing answers/],
   ] as const) {
     web.fail(`${origin}/.well-known/marlzelk/environment`, failure)
+    online = failure !== 'connect ENETUNREACH'
     const opening = opens(studio, never)
     assert.match((await person.answer(button)).detail ?? '', why)
     assert.deepEqual([await opening, forgotten], [false, gone])
@@ -67,6 +71,7 @@ test('a server that takes its time opens to whoever tries again', async () => {
         signal?.addEventListener('abort', () => fail(signal.reason))
         clock.after(5_000, () => answer(new Response()))
       }),
+    online: shell.power.online,
     desk: shell.desk,
     forget: assert.fail,
     isTaken: async () => false,
@@ -92,6 +97,7 @@ test('whoever answers at the address of a server behind SSH isn’t asked before
   const waited: number[] = []
   const opens = createServerCheck({
     fetch: shell.profiles.get().fetch,
+    online: shell.power.online,
     desk: shell.desk,
     forget: assert.fail,
     isTaken: async () => false,

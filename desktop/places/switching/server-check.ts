@@ -1,6 +1,6 @@
 import type { Desk } from '../../../platform/desk.ts'
 import { type Clock, realClock } from '../../ground/clock.ts'
-import { failureKind, isOffline } from '../../ground/network-failure.ts'
+import { failureKind } from '../../ground/network-failure.ts'
 import { ask, type Fetch } from '../../ground/requests.ts'
 import type { RemoteEntry } from '../../ground/saved-places/environments.ts'
 import { DESCRIPTOR } from '../../ground/server-identity.ts'
@@ -19,6 +19,7 @@ const AGAIN_MS = 20_000
 export const createServerCheck =
   ({
     fetch,
+    online,
     desk,
     forget,
     isTaken,
@@ -29,6 +30,7 @@ export const createServerCheck =
     t,
   }: {
     fetch: Fetch
+    online: () => boolean
     desk: Pick<Desk, 'ask'>
     /** Without asking the person once more. */
     forget: (id: string) => Promise<unknown>
@@ -60,8 +62,9 @@ export const createServerCheck =
       if (await (answers ? strange : isTaken(origin))) return 'taken'
       if (answers) return 'there'
       if (answer.outcome !== 'nothing') return 'unreachable'
-      if (isOffline(answer.error)) return 'offline'
-      return failureKind(answer.error) === 'certificate' ? 'certificate' : 'unreachable'
+      const kind = failureKind(answer.error)
+      if ((kind === 'dns' || kind === 'noRoute') && !online()) return 'offline'
+      return kind === 'certificate' ? 'certificate' : 'unreachable'
     }
     // Whoever opens a place behind SSH has waited for the way to it. While that is closed, anybody may answer there.
     for (let [wholeMs, wayMs] = [LOOK_MS, 0]; ; [wholeMs, wayMs] = [AGAIN_MS, AGAIN_MS]) {
