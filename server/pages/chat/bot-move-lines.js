@@ -4,7 +4,7 @@ import { ask, oneAtATime } from '../shared/server.js'
 
 /** How some of the bots are on their way, for as long as there is something to say: to My Cloud, or from there to a team. */
 export function someMoveLine({ cloudSendPage: moves }) {
-  const element = h('div', { role: 'status' })
+  const element = h('div', { class: 'single', role: 'status' })
   function show({ botMove, teamMove }) {
     const line = botMove ?? teamMove
     const retry = () => (botMove ? moves.botMoveRetry() : moves.teamRetry()).then(read)
@@ -36,7 +36,7 @@ function inWords({ bot, bots = 1, team, phase, waits = '', error = '', stopped }
 
 /** The same for each bot that moves alone between this computer and another place of the person's. */
 export function placeMoveLine({ placeMove }) {
-  const element = h('div', { role: 'status' })
+  const element = h('div', { class: 'single', role: 'status' })
   const read = oneAtATime(async () => {
     const { moves } = await placeMove.state()
     const { bots } = moves.some(isBack) ? await ask('GET /api/bots') : { bots: [] }
