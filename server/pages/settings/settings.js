@@ -56,7 +56,7 @@ export async function showSettings({ side, main, place, section, told, isLeft })
   }
   const offered = Object.keys(titles).filter(isThere)
   /** The place is a Cloud of the account that the person has signed in to. */
-  const byAccount = isOthers && !refused.includes('teams')
+  const byAccount = isOthers && Object.keys(asked).some((id) => !refused.includes(id))
   /** Another place's page knows nothing of the person's account and keys: the window goes to this computer for those. */
   const elsewhere = isOthers && fwb.rail ? Object.keys(titles).filter((id) => needs[id] && !isThere(id)) : []
   const goThere = (id) =>
