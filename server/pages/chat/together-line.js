@@ -1,6 +1,6 @@
 import { operation } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
-import { moveThere } from '../shared/move-there.js'
+import { LENDS_THERE, moveThere } from '../shared/move-there.js'
 
 /** Offers to bring the person's bots together, while some live here and others on a server of theirs. */
 export function togetherLine({ environments, twoPlaces }) {
@@ -18,7 +18,7 @@ export function togetherLine({ environments, twoPlaces }) {
   /** Nothing calls them back once they are there. */
   const surely = ({ key, name }) => [
     h('p', {}, 'All bots on this computer move to ', own(name), ' for good.'),
-    h('p', {}, 'The bots there can then change your files here. Settings, “Lending”, ends that.'),
+    h('p', {}, LENDS_THERE),
     operation('Move all of them', async () => {
       const { environments: saved } = await environments.state()
       const server = saved.find(({ origin }) => key === `server:${origin}`)

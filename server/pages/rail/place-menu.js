@@ -1,5 +1,6 @@
 import { action, askAgain, choice, entry, fact, group, toggle } from '../shared/controls.js'
 import { h, own } from '../shared/elements.js'
+import { LENDS_THERE } from '../shared/move-there.js'
 import { saved } from '../shared/new-workspace.js'
 import { chosen, SWATCHES } from '../shared/swatches.js'
 
@@ -60,7 +61,7 @@ export function menu({ place, connect, back }) {
         'Move them…',
         asks(
           ['Move all your bots to ', own(name), '?'],
-          'What they do there from then on can’t come back to this computer.',
+          `What they do there from then on can’t come back to this computer. ${LENDS_THERE}`,
           'Yes, move them',
           () => workspaces.makeHome(id),
         ),

@@ -2,7 +2,7 @@ import { ONCE_QUIET } from '../chat/move-line.js'
 import { toldApart } from '../chat/told-apart.js'
 import { action, entry, fact, group, live, toggle } from '../shared/controls.js'
 import { own } from '../shared/elements.js'
-import { moveThere } from '../shared/move-there.js'
+import { LENDS_THERE, moveThere } from '../shared/move-there.js'
 import { go } from '../shared/route.js'
 import { ask } from '../shared/server.js'
 
@@ -123,7 +123,7 @@ export async function ownHomes({ confirm, environments, workspaces }) {
         .filter(({ id }) => homes.includes(id))
         .map(({ id, name }) =>
           action(own(name), 'Move them there…', async () => {
-            const question = `Move all your bots to ${name}? What they do there from then on can’t come back to this computer. The bots there can then change your files here. Settings, “Lending”, ends that.`
+            const question = `Move all your bots to ${name}? What they do there from then on can’t come back to this computer. ${LENDS_THERE}`
             if (!(await confirm(question))) return ''
             await moveThere(environments, id, () => workspaces.makeHome(id))
             return ''

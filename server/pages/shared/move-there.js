@@ -1,5 +1,8 @@
 import { attempt } from './controls.js'
 
+/** That server is lent this computer from then on, so the person reads it before. */
+export const LENDS_THERE = 'The bots there can then change your files here. Settings, “Lending”, ends that.'
+
 const AWAY = ['reconnecting', 'cantReach']
 
 /**
