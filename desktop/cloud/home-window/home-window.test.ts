@@ -452,6 +452,16 @@ test('where nothing moved the window stays as it was, and My Cloud opens only fo
   await assert.rejects(window.openCloud(), /not ready/)
 })
 
+test('bots that move away from under a page of Settings take the window to the same one there', async () => {
+  const { window, now, went } = made()
+  now.moved = undefined
+  await window.show()
+  now.page = 'http://127.0.0.1:8799/settings/keys'
+  now.moved = { origin: cloud, account: 'ana' }
+  await window.look()
+  assert.deepEqual(went, ['computer', `${cloud}/pair?next=%2Fsettings%2Fkeys`])
+})
+
 test('until a new sign-in is approved, the screen leads back to the page that asks for that', async () => {
   const { window, clock, now } = made(connected({ status: 'reauth-required' }))
   now.code = new Error('My Cloud is not ready to connect yet.')

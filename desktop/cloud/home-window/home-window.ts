@@ -6,7 +6,7 @@ import type { CloudListEntry } from '../clouds/cloud-list.ts'
 import { cloudSetupOf, readyCloudOrigin } from '../clouds/my-cloud.ts'
 import { cloudOperationAt, createOperationOutages } from '../clouds/operation.ts'
 import { createCodeWaits } from './code-waits.ts'
-import { type HomeAsk, inWords, type OwnServer, routeOf } from './home.ts'
+import { type HomeAsk, inWords, type OwnServer, routeOf, settingsIn } from './home.ts'
 import { botsAreOn, type HomeView } from './home-view.ts'
 import { createKnownHome, type KnownHomeNeeds } from './known-home.ts'
 import { createNameWait, type NameWaitNeeds } from './name-wait.ts'
@@ -73,6 +73,8 @@ export function createHomeWindow(needs: Needs) {
   /** The person took the window to a place that isn't this one's to keep. */
   let elsewhere = false
   let done: Plan | undefined
+  /** The bots have moved away from under this computer's page, and the window goes after them by itself. */
+  let follows = false
   /** Its certificate keeps the window from the server that has the bots. */
   let isUntrusted = false
 
@@ -164,6 +166,7 @@ export function createHomeWindow(needs: Needs) {
     if (!asked && next.to === 'computer' && isUnverified()) return
     if (opening && isSame(opening.plan, next)) return opening.done
     if (!asked && !opening && !screen.hasReason() && isSame(done, next)) return
+    follows = !asked && next.to === 'open' && window.here() && !rightServer.mustLeaveClean(home.now())
     stopOpening()
     await act(next)
   }
@@ -256,10 +259,11 @@ export function createHomeWindow(needs: Needs) {
   async function follow({ place, open }: Plan & { to: 'open' }, signal: AbortSignal): Promise<void> {
     const address = window.address()
     const back = refused?.origin === place.origin ? refused : undefined
+    const route = back?.route ?? (follows ? settingsIn(address) : undefined)
     screen.handOver(place, address)
     try {
       await naming.lookAnew()
-      const way = { open, route: back?.route, refused: back && shown ? address : undefined, signal }
+      const way = { open, route, refused: back && shown ? address : undefined, signal }
       const result = await openPlace(place, way)
       if (signal.aborted) return
       opening = undefined

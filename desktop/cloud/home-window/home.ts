@@ -159,3 +159,9 @@ export function routeOf(address: string, origin: string): string | undefined {
   const route = url.pathname + url.search
   return route === '/' ? undefined : route
 }
+
+/** The page of Settings at an address. Each place has the same ones, and says of those that it lacks where they are. */
+export function settingsIn(address: string): string | undefined {
+  const { pathname = '' } = URL.parse(address) ?? {}
+  return pathname.startsWith('/settings') ? pathname : undefined
+}
