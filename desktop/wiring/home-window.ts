@@ -19,6 +19,7 @@ import { dayClock, realClock, wait } from '../ground/clock.ts'
 import { jsonFile } from '../ground/json-file.ts'
 import { activeRemote } from '../ground/saved-places/environments.ts'
 import { succeeds } from '../ground/steps.ts'
+import { createLastInput } from '../moves/one-home/last-input.ts'
 import { isLocalSender } from '../pages/senders/local-origin.ts'
 import { isHandSaved } from '../places/environments/hand-saved.ts'
 import { dropOthersCookies } from '../places/servers/others-cookies.ts'
@@ -149,6 +150,7 @@ export function wireHomeWindow({
     })
   }
 
+  const lastInput = createLastInput({ page: () => mainWindow.current()?.page })
   const home = createHomeWindow({
     account: account.client,
     async moved() {
@@ -164,6 +166,7 @@ export function wireHomeWindow({
       ensure: mainWindow.ensure,
       address,
       here: () => !activeRemote(places.current()) && showsThisComputer(mainWindow.current()),
+      lastInput,
       async toScreen() {
         const { page } = mainWindow.current() ?? {}
         // A load that was given up mustn't come, or fail, once the screen has said why.
@@ -267,6 +270,7 @@ export function wireHomeWindow({
     },
     /** Listens for answers only while a Cloud is on screen: each of the page's requests costs messages. */
     watch({ page }: AppWindow) {
+      lastInput()
       let unhear = () => {}
       page.on('navigated', ({ url }) => {
         unhear()

@@ -56,6 +56,8 @@ function made(state = connected()) {
     broken: '',
     /** The window shows a page of that server. */
     here: false,
+    /** When the person last typed there. */
+    typedAt: Number.NEGATIVE_INFINITY,
   }
   const [went, asked, views, dropped, lines]: [string[], string[], HomeView[], string[], string[]] = [
     [],
@@ -117,6 +119,7 @@ function made(state = connected()) {
       },
       address: () => now.page,
       here: () => now.here,
+      lastInput: () => now.typedAt,
       async toScreen() {
         now.here = false
         went.push('/home')
@@ -459,7 +462,30 @@ test('bots that move away from under a page of Settings take the window to the s
   now.page = 'http://127.0.0.1:8799/settings/keys'
   now.moved = { origin: cloud, account: 'ana' }
   await window.look()
-  assert.deepEqual(went, ['computer', `${cloud}/pair?next=%2Fsettings%2Fkeys`])
+  assert.deepEqual(went, ['computer', '/home', `${cloud}/pair?next=%2Fsettings%2Fkeys`])
+})
+
+test('the window goes after bots that moved away once nobody types, also where somebody begins while My Cloud opens', async () => {
+  const { window, clock, now, went, asked } = made()
+  now.moved = undefined
+  await window.show()
+  now.moved = { origin: cloud, account: 'ana' }
+  now.typedAt = clock.now()
+  await window.look()
+  await clock.pass(4_000)
+  now.typedAt = clock.now()
+  await clock.pass(4_000)
+  assert.deepEqual(asked, [])
+  const { promise, resolve } = Promise.withResolvers<void>()
+  now.service = promise
+  await clock.pass(4_000)
+  assert.equal(asked.at(-1), `code ${cloud}`)
+  now.typedAt = clock.now()
+  resolve()
+  await clock.pass(4_000)
+  assert.deepEqual(went, ['computer'])
+  await clock.pass(4_000)
+  assert.deepEqual(went, ['computer', '/home', `${cloud}/pair`])
 })
 
 test('until a new sign-in is approved, the screen leads back to the page that asks for that', async () => {

@@ -1,3 +1,4 @@
+import { isWithin } from '../../ground/clock.ts'
 import { withoutMissing } from '../../ground/forms.ts'
 import { toldError } from '../../ground/full-disk.ts'
 import { reasonOf, succeeds } from '../../ground/steps.ts'
@@ -18,6 +19,9 @@ import { createScreen, type ScreenNeeds } from './screen.ts'
 import { createSignInCodes, nameOf } from './sign-in-codes.ts'
 import { askFor, isSame, originOf, type PlaceToOpen, type Plan, planOf, type Wish, workspaceIn } from './window-plan.ts'
 
+/** The window goes after bots that have moved away once nobody has clicked or typed in it for so long. */
+const QUIET_MS = 5_000
+
 interface Needs
   extends KnownHomeNeeds,
     Omit<OpeningNeeds, 'account' | 'waits' | 'codeFor' | 'opened' | 'saying' | 'nameMissing' | 'load'>,
@@ -31,6 +35,8 @@ interface Needs
     ensure(): void
     /** Its page's; empty until it has one. */
     address(): string
+    /** When the person last clicked or typed there, by the time of day. */
+    lastInput(): number
     /** As if nothing had moved; `leaving` when a place or this computer's screen has to go. */
     toComputer(leaving: boolean): Promise<unknown>
     /** Makes the place the active one and loads the address. Settles once a page of the place itself is ready. */
@@ -75,6 +81,7 @@ export function createHomeWindow(needs: Needs) {
   let done: Plan | undefined
   /** The bots have moved away from under this computer's page, and the window goes after them by itself. */
   let follows = false
+  let callOffFollowing = () => {}
   /** Its certificate keeps the window from the server that has the bots. */
   let isUntrusted = false
 
@@ -92,7 +99,14 @@ export function createHomeWindow(needs: Needs) {
     codeFor,
     opened: renewal.opened,
     nameMissing: naming.missing,
-    load(address, place, signal) {
+    async load(address, place, signal) {
+      if (follows && window.here()) {
+        if (isInUse()) {
+          stopOpening()
+          done = undefined
+        } else await window.toScreen() // What is written until then goes along.
+        signal.throwIfAborted()
+      }
       shown = place
       refused = undefined
       screen.rest()
@@ -167,8 +181,18 @@ export function createHomeWindow(needs: Needs) {
     if (opening && isSame(opening.plan, next)) return opening.done
     if (!asked && !opening && !screen.hasReason() && isSame(done, next)) return
     follows = !asked && next.to === 'open' && window.here() && !rightServer.mustLeaveClean(home.now())
+    if (follows && isInUse()) return
     stopOpening()
     await act(next)
+  }
+
+  /** What somebody writes must not end in a page that they haven't seen. Looks again once they may have paused. */
+  function isInUse(): boolean {
+    callOffFollowing()
+    const last = window.lastInput()
+    if (!isWithin(QUIET_MS, last, clock.now())) return false
+    callOffFollowing = clock.after(last + QUIET_MS - clock.now(), look)
+    return true
   }
 
   /** Whoever asked for My Cloud stays there while the service is silent or the sign-in has ended: only its word takes it away. */
@@ -260,7 +284,7 @@ export function createHomeWindow(needs: Needs) {
     const address = window.address()
     const back = refused?.origin === place.origin ? refused : undefined
     const route = back?.route ?? (follows ? settingsIn(address) : undefined)
-    screen.handOver(place, address)
+    if (!follows) screen.handOver(place, address)
     try {
       await naming.lookAnew()
       const way = { open, route, refused: back && shown ? address : undefined, signal }
@@ -478,6 +502,7 @@ export function createHomeWindow(needs: Needs) {
       wish = { place: undefined }
     },
     close() {
+      callOffFollowing()
       stopOpening()
       renewal.stop()
     },
