@@ -71,8 +71,12 @@ export function createChats({ side, main, place: { atHome, owner, label, damaged
   const team = atHome ? 'Your team is at home' : `Your team at ${label}`
   const knownBy = `${team}. Signed in as ${atHome ? 'this computer’s' : 'its'} ${owner ? 'owner' : 'member'}`
   const apart = h('p', { class: 'soft about', hidden: true }, 'Your bots live elsewhere now. Those here are others.')
+  let shown
   async function entitleWorkspace() {
-    const { profile, profileName } = await workspaces.state()
+    const { profile = null, profileName } = await workspaces.state()
+    if (shown === undefined) shown = profile
+    // As another workspace opens, this page is about to go.
+    if (profile !== shown) return
     // The person gave that workspace a name, and may give it another one.
     heading.replaceChildren(profileName ? own(profileName) : 'This computer')
     // It stands in for the one that moved away.
