@@ -119,7 +119,8 @@ export function openFilesSync({
     if (account.gate.asleep()) throw new CloudAsleepError()
     const answer = await cookieRequests.fetch(url, init)
     if (account.fallsAsleep(answer)) {
-      void answer.body?.cancel()
+      // The sleep ends what waits for changes there: where this is its answer, nothing is left to cancel.
+      answer.body?.cancel().catch(() => {})
       throw new CloudAsleepError()
     }
     heardAt = Date.now()
