@@ -43,7 +43,10 @@ export function createAppLaunches({ later = laterOnce }: { later?: (run: () => v
   const fromUrl = (value: unknown) => {
     const link = parseAppLink(value)
     if (!link?.window) return false
-    if (!pending.includes(link.id) && pending.length < MAX_PENDING) pending.push(link.id)
+    // The app that is opened last decides which workspace stays.
+    const earlier = pending.indexOf(link.id)
+    if (earlier !== -1) pending.splice(earlier, 1)
+    if (pending.length < MAX_PENDING) pending.push(link.id)
     flush()
     return true
   }

@@ -41,7 +41,7 @@ test('only exact links to saved apps are app links', () => {
   assert.deepEqual(appLinkFromCommandLine(['app', '--flag', launcherLink(id)]), { id, window: true })
 })
 
-test('launches wait for their opener, each once, at most twenty', () => {
+test('launches wait for their opener, each once, the last click last, at most twenty', () => {
   const later: (() => void)[] = []
   const launches = createAppLaunches({ later: (run) => later.push(run) })
   assert.deepEqual([launcherLink(id), appLink(id), launcherLink(id)].map(launches.fromUrl), [true, false, true])
@@ -53,6 +53,12 @@ test('launches wait for their opener, each once, at most twenty', () => {
   open = true
   later.shift()?.()
   assert.deepEqual([opened, launches.pending(), later.length], [[id], [], 0])
+  open = false
+  const other = id.replace('A', 'Z')
+  for (const app of [other, id, other]) launches.fromUrl(launcherLink(app))
+  open = true
+  later.shift()?.()
+  assert.deepEqual(opened.slice(1), [id, other], 'whoever goes from one to the other and back means the last one')
   open = false
   const many = Array.from({ length: 21 }, (_, n) => launcherLink(`la_${String(n).padStart(16, '0')}`))
   assert.ok(launches.fromArgs(['app', ...many]))
