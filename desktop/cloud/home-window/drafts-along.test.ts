@@ -66,4 +66,10 @@ test('unsent letters go wherever the bots live, as they were left, and none come
   kept[CLOUD] = {}
   await open().follow()
   assert.deepEqual(letters(HERE), home, 'a page that knows nothing takes no letter away')
+
+  note = { home: CLOUD, came: ['kiv-draft:trip', 'kiv-draft:both'] }
+  kept[CLOUD] = { 'kiv-draft:trip': 'Dear Ben, stay', 'kiv-skin': 'light' }
+  await open().follow()
+  const after = { 'kiv-draft:trip': 'Dear Ben, stay', 'kiv-skin': 'dark' }
+  assert.deepEqual(letters(HERE), after, 'an older version’s note tells as well what was written on or sent there')
 })

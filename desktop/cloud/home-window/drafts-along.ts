@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import * as v from 'valibot'
 import type { Profile } from '../../../platform/profiles.ts'
 import { type Clock, wait } from '../../ground/clock.ts'
-import { cleaner, fittingEntries } from '../../ground/forms.ts'
+import { cleaner, fittingEntries, fittingItems } from '../../ground/forms.ts'
 import type { JsonFile } from '../../ground/json-file.ts'
 import type { Log } from '../../ground/log.ts'
 import { reasonOf } from '../../ground/steps.ts'
@@ -15,11 +15,16 @@ const HERE = 'here'
 
 /**
  * Where the bots' home was when its page showed last, and the letters that it had in common with the page before, each with
- * a mark of its text.
+ * a mark of its text. Older notes have `came` in its place: the names of those that the page before still has as they were.
  */
-const noteForm = cleaner(v.object({ home: v.string(), common: fittingEntries(v.string()) }))
+const noteForm = cleaner(
+  v.object({ home: v.string(), common: fittingEntries(v.string()), came: fittingItems(v.string()) }),
+)
+type Note = Omit<NonNullable<ReturnType<typeof noteForm>>, 'came'> & { readonly came?: readonly string[] }
 type Letters = Readonly<Record<string, string | undefined>>
 const markOf = (text: string) => createHash('sha256').update(text).digest('base64url')
+const marksOf = (letters: Letters, names: readonly string[]): Letters =>
+  Object.fromEntries(names.flatMap((name) => (letters[name] === undefined ? [] : [[name, markOf(letters[name])]])))
 
 /**
  * A page keeps unsent letters at its own address. When the bots move between this computer and a home of the person's, the
@@ -39,7 +44,7 @@ export function createDraftsAlong({
   readonly clock: Clock
   readonly log: Log
 }) {
-  let last: ReturnType<typeof noteForm>
+  let last: Note | undefined
 
   function read() {
     try {
@@ -50,9 +55,10 @@ export function createDraftsAlong({
   }
 
   /** Answers what both pages have in common then. */
-  async function bring(from: string, to: string, common: Letters): Promise<Letters> {
+  async function bring(from: string, to: string, { common: known, came = [] }: Omit<Note, 'home'>): Promise<Letters> {
     const origin = (home: string) => (home === HERE ? here() : home)
     const [before, now] = [await profile().readStorage(origin(from)), await profile().readStorage(origin(to))]
+    const common: Letters = { ...known, ...marksOf(now, came) }
     // One that was cleared doesn't tell that a letter was sent.
     const knows = (page: Letters) => Object.keys(page).length > 0
     const isLetter = (name: string) => LETTERS.some((start) => name.startsWith(start))
@@ -72,16 +78,17 @@ export function createDraftsAlong({
     const old = letters.filter(([name, text]) => common[name] !== undefined && text !== before[name])
     if (old.length > 0)
       await profile().changeStorage(origin(from), Object.fromEntries(old.map(([name]) => [name, undefined])))
-    return Object.fromEntries(
-      letters.flatMap(([name, text]) => (text !== undefined && text === before[name] ? [[name, markOf(text)]] : [])),
+    return marksOf(
+      before,
+      letters.flatMap(([name, text]) => (text === before[name] ? [name] : [])),
     )
   }
 
   async function follow(home: string) {
-    const { home: before, common } = last ?? { home: HERE, common: {} }
+    const { home: before, ...known } = last ?? { home: HERE, common: {} }
     // What lies at one Cloud can be another person's than the next one.
     const isOwn = before === HERE || home === HERE
-    last = { home, common: isOwn ? await bring(before, home, common) : {} }
+    last = { home, common: isOwn ? await bring(before, home, known) : {} }
     file.write(last)
   }
 
