@@ -208,7 +208,7 @@ test('a server that doesn’t answer keeps no other out of Settings, where the p
   await clock.pass(4 * SECOND)
   const [first] = (await Promise.race([listed, clock.pass(0)])) as { id: string }[]
   assert.equal(first?.id, 'office')
-  const refused = assert.rejects(ask('ours', 'sharing:allow', 'garage') as Promise<unknown>, /doesn’t say now/)
+  const refused = assert.rejects(ask('ours', 'sharing:allow', 'garage') as Promise<unknown>, /doesn't say now/)
   await clock.pass(MINUTE)
   await refused
 })

@@ -21,8 +21,6 @@ const ASKED_MS = 30_000
 const LISTED_MS = 3_000
 const NAME_MOST = 60
 const SHOWN_ACTIVITY = 50
-/** It is off, or this app isn't signed in there any more. */
-const UNTOLD = 'That server doesn’t say now whether it is yours alone. Open it once, then try again.'
 /** What the switch lends. Folders and commands are chosen in Settings. */
 const AT_FIRST = { folders: [], terminal: false, computer: true } as const
 
@@ -96,13 +94,14 @@ export function createServerLending(needs: ServerLendingNeeds) {
 
   async function requireOwn(place: RemoteEntry) {
     const why = await refusalOf(place)
-    if (why) throw new Error(why === 'unreachable' ? UNTOLD : t('native.lend.notOwnServer'))
+    // It is off, or this app isn't signed in there any more.
+    if (why) throw new Error(t(why === 'unreachable' ? 'native.lend.silentServer' : 'native.lend.notOwnServer'))
   }
 
   /** Answers whether the server is the person's own. */
   async function requireOwnOrAllowed(place: RemoteEntry): Promise<boolean> {
     const own = await isOwn(place)
-    if (!own && !(await othersAllowed())) throw new Error('Computer sharing is turned off on this server.')
+    if (!own && !(await othersAllowed())) throw new Error(t('native.lend.sharingOff'))
     return own
   }
 
