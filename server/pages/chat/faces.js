@@ -1,4 +1,5 @@
 import { h } from '../shared/elements.js'
+import { keepIfRoom } from '../shared/if-room.js'
 import { ask } from '../shared/server.js'
 import { pictureOf } from './avatar.js'
 
@@ -29,7 +30,7 @@ export async function learnFaces(place, at) {
     const src = pictureOf(bot)
     faces[bot.id] = await small(src.startsWith('data:') ? src : at + src)
   }
-  localStorage.setItem(KEPT + place, JSON.stringify(faces))
+  keepIfRoom(KEPT + place, JSON.stringify(faces))
 }
 
 async function small(src) {

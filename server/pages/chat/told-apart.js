@@ -1,3 +1,4 @@
+import { keepIfRoom } from '../shared/if-room.js'
 import { isWrittenTo } from './written-to.js'
 
 /** Which number each bot has among those of its name. */
@@ -27,17 +28,9 @@ export function toldApart(bots, storage = localStorage) {
     }
   }
   const now = JSON.stringify([...kept])
-  if (now !== before) keep(storage, now)
+  if (now !== before) keepIfRoom(KEPT, now, storage)
   return names
 }
 
 const inTurn = (kept) => (a, b) =>
   kept.has(b.id) - kept.has(a.id) || isWrittenTo(b) - isWrittenTo(a) || (a.createdAt ?? 0) - (b.createdAt ?? 0)
-
-function keep(storage, numbers) {
-  try {
-    storage.setItem(KEPT, numbers)
-  } catch {
-    // What the person writes has taken all the room.
-  }
-}

@@ -1,6 +1,6 @@
 import { action, fact, group, live } from '../shared/controls.js'
 import { own } from '../shared/elements.js'
-import { byMail, inBrowser, LENDS, NOT_SIGNED_IN } from '../shared/sign-in.js'
+import { byMail, inBrowser, LENDS, NOT_SIGNED_IN, whileBrowserAsks } from '../shared/sign-in.js'
 
 /** Why the sign-in is as it is, where that needs saying. */
 const REASONS = {
@@ -46,15 +46,7 @@ export default ({ fwb }) => {
       mail ??= byMail({ start: cloudAccount.signInStart, verify: cloudAccount.signInVerify })
       return [fact('', '', LENDS), inBrowser(quiet(cloudAccount.begin)), mail]
     },
-    connecting: ({ code }) => [
-      ...(code
-        ? [
-            fact('Your browser asks you whether this is you', code, 'The page there shows the same code.'),
-            action('No page there?', 'Open it again', quiet(cloudAccount.reopen)),
-          ]
-        : [fact('Your browser opens in a moment')]),
-      action('Not now', 'Cancel', quiet(cloudAccount.cancel)),
-    ],
+    connecting: ({ code }) => whileBrowserAsks(code, cloudAccount.reopen, cloudAccount.cancel),
     connected: (account) => [
       signOut(account, account.unsaved ? 'Signed in until the app closes: no keyring keeps it' : 'Signed in'),
       action('Your account’s own page', 'Open', () => cloudAccount.openDashboard()),

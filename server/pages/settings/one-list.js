@@ -1,5 +1,5 @@
 import { attempt, group, live, looked, toggle } from '../shared/controls.js'
-import { h } from '../shared/elements.js'
+import { eachOf, h } from '../shared/elements.js'
 
 /** How the list stands, as `live` takes it. */
 function standing(list) {
@@ -10,12 +10,7 @@ function standing(list) {
 /** The same for as long as somebody sees the element: nobody tells once bots of two places may work together. */
 function watched(list, element) {
   const told = standing(list)
-  const seen = looked(told.state, element)
-  function onState(run) {
-    const ends = [seen.onState(run), told.onState(run)]
-    return () => ends.map((end) => end())
-  }
-  return { state: told.state, onState }
+  return { state: told.state, onState: eachOf(looked(told.state, element).onState, told.onState) }
 }
 
 /** The switch for all, and one for each place that the list holds. `servers`: the person has saved some. */

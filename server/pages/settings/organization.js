@@ -1,6 +1,8 @@
 import { action, entry, fact, group, live, looked } from '../shared/controls.js'
 import { h, hears, own } from '../shared/elements.js'
+import { keepIfRoom } from '../shared/if-room.js'
 import { ask } from '../shared/server.js'
+import { whileBrowserAsks } from '../shared/sign-in.js'
 import { backups } from './backups.js'
 
 /** Why it is as it is, by the desktop's codes. */
@@ -24,9 +26,7 @@ const ENDED = 'organization-ended'
 /** What the desktop knows only while it reaches the portal: the page shows it until the person leaves the organization. */
 const KEPT = 'organization'
 const kept = () => JSON.parse(localStorage.getItem(KEPT) ?? '{}')
-function keep(news) {
-  localStorage.setItem(KEPT, JSON.stringify({ ...kept(), ...news }))
-}
+const keep = (news) => keepIfRoom(KEPT, JSON.stringify({ ...kept(), ...news }))
 
 /** What stands for a status whose reason changes what the person can do. */
 const BY_REASON = { restoreFailed: 'locked', clearFailed: 'stuck' }
@@ -99,15 +99,7 @@ export default ({ fwb }) => {
         { about: 'Your organization tells you the address.', main: true },
       ),
     ],
-    connecting: ({ code }) => [
-      ...(code
-        ? [
-            fact('Your browser asks you whether this is you', code, 'The page there shows the same code.'),
-            action('No page there?', 'Open it again', () => organization.reopen().then(() => '')),
-          ]
-        : [fact('Your browser opens in a moment')]),
-      action('Not now', 'Cancel', () => organization.cancelEnrollment().then(() => '')),
-    ],
+    connecting: ({ code }) => whileBrowserAsks(code, organization.reopen, organization.cancelEnrollment),
     // The keyboard goes to the last button, which does the least.
     connected: (now) => [who(now), models(now), news()],
     unavailable: (now) => [who(now), fact('Its portal doesn’t answer', 'The app keeps trying'), again()],

@@ -1,5 +1,5 @@
 import { action, entry } from '../shared/controls.js'
-import { h, hears, own } from '../shared/elements.js'
+import { eachOf, h, hears, own } from '../shared/elements.js'
 import { BUSY, PROBLEMS } from './over-ssh.js'
 
 const STATES = {
@@ -122,13 +122,7 @@ export function ownPlaces({ environments, serverInstall, workspaces }) {
       { data: { label: 'Its bots and conversations', options: { stay: 'Stay there', go: 'Are deleted for good' } } },
     )
 
-  /** In the sheet of places, one can go or get another name. */
-  function changes(run) {
-    const offs = [environments.onStatus(run), workspaces.onChanged(run)]
-    return () => {
-      for (const off of offs) off()
-    }
-  }
-  hears(area, changes, draw)
+  // In the sheet of places, one can go or get another name.
+  hears(area, eachOf(environments.onStatus, workspaces.onChanged), draw)
   return { area, draw }
 }

@@ -43,6 +43,16 @@ export function hears(element, news, run) {
   })
 }
 
+/** For `hears`: whatever one of these tells. */
+export const eachOf =
+  (...news) =>
+  (run) => {
+    const offs = news.map((one) => one(run))
+    return () => {
+      for (const off of offs) off()
+    }
+  }
+
 /** A text of the person's: it may run the other way than the page, and stays where the page puts it. */
 export const own = (text) => h('bdi', {}, text)
 

@@ -1,4 +1,4 @@
-import { action, entry } from './controls.js'
+import { action, entry, fact } from './controls.js'
 import { h, own } from './elements.js'
 import { many } from './figures.js'
 
@@ -47,6 +47,17 @@ const inWords = ({ outcome, reason }) => {
 /** The first way to sign in: the person's browser knows them already. */
 export const inBrowser = (begin, about = 'Your browser opens and asks you there.') =>
   action('Sign in', 'Open my browser', begin, { about, main: true })
+
+/** The rows for as long as it does. The `code` comes a moment after the wish. */
+export const whileBrowserAsks = (code, reopen, cancel) => [
+  ...(code
+    ? [
+        fact('Your browser asks you whether this is you', code, 'The page there shows the same code.'),
+        action('No page there?', 'Open it again', () => reopen().then(() => '')),
+      ]
+    : [fact('Your browser opens in a moment')]),
+  action('Not now', 'Cancel', () => cancel().then(() => '')),
+]
 
 /** Signing in by a code that the service mails. The field for it comes once one is on its way, or at once if one `isSent`. */
 export function byMail({ name = 'Or by e-mail', start, verify, email, isSent = false }) {
