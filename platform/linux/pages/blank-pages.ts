@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../engine/engine.ts'
+import { holdRequests } from '../engine/hold-requests.ts'
 import type { Session } from '../engine/session.ts'
 import type { ProfileFlags } from '../profiles/flags.ts'
 
@@ -60,7 +61,7 @@ export function createBlankPages({
   let stillborn = 0
 
   // Nobody lets these requests go on.
-  engine.onUp((root) => root.send('Fetch.enable', { patterns: [{ urlPattern: `${waitingRoom}blank-page-*` }] }))
+  engine.onUp((root) => holdRequests(root, { urlPattern: `${waitingRoom}blank-page-*` }))
   engine.onDown(() => {
     stillborn = 0
     for (const name of [...orders.keys()]) askAgain(name)

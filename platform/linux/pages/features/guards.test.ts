@@ -197,6 +197,30 @@ test('a sandboxed frame can’t slip out before anybody listens to it', async ()
   assert.equal(hits('/out'), 0)
 })
 
+test('a frame gets nothing out by ending while a guard is asked about it', async () => {
+  const page = open()
+  const session = await page.session()
+  let frame = ''
+  session.on('Target.attachedToTarget', ({ sessionId }) => {
+    frame = sessionId
+  })
+  let refused = 0
+  page.guard(({ url }) => {
+    if (!url.endsWith('/last')) return true
+    refused += 1
+    // With a session, the engine lets go of all that waits there for an answer.
+    session.send('Target.detachFromTarget', { sessionId: frame })
+    return false
+  })
+  await page.load(`${site}/frames`)
+  await page.run(`void (frames.far.location = '${other}/last')`)
+  await until(
+    () => refused + hits('/last'),
+    (answers) => answers === 2,
+  )
+  assert.equal(hits('/last'), 0)
+})
+
 test('a page also shows where somebody on the way to its server answers with a number of their own', async () => {
   const page = open()
   page.guard(() => true)

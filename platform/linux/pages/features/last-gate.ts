@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Engine } from '../../engine/engine.ts'
+import { holdRequests } from '../../engine/hold-requests.ts'
 import type { Session } from '../../engine/session.ts'
 import { isBlank } from '../blank-pages.ts'
 import type { FeatureHost } from '../feature.ts'
@@ -30,7 +31,7 @@ export function createLastGate({ engine }: { engine: Engine }) {
       if (passes) root.send('Fetch.continueRequest', { requestId })
       else root.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     })
-    root.send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+    holdRequests(root, { resourceType: 'Document' })
   })
 
   async function allows(paused: Paused) {
