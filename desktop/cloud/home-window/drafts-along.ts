@@ -18,9 +18,9 @@ const HERE = 'here'
  * a mark of its text. Older notes have `came` in its place: the names of those that the page before still has as they were.
  */
 const noteForm = cleaner(
-  v.object({ home: v.string(), common: fittingEntries(v.string()), came: fittingItems(v.string()) }),
+  v.object({ home: v.string(), common: fittingEntries(v.string()), came: v.optional(fittingItems(v.string())) }),
 )
-type Note = Omit<NonNullable<ReturnType<typeof noteForm>>, 'came'> & { readonly came?: readonly string[] }
+type Note = NonNullable<ReturnType<typeof noteForm>>
 type Letters = Readonly<Record<string, string | undefined>>
 const markOf = (text: string) => createHash('sha256').update(text).digest('base64url')
 const marksOf = (letters: Letters, names: readonly string[]): Letters =>

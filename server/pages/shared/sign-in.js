@@ -48,7 +48,7 @@ const inWords = ({ outcome, reason }) => {
 export const inBrowser = (begin, about = 'Your browser opens and asks you there.') =>
   action('Sign in', 'Open my browser', begin, { about, main: true })
 
-/** The rows for as long as it does. The `code` comes a moment after the wish. */
+/** The rows for as long as the browser asks. Their `code` comes a moment after the click. */
 export const whileBrowserAsks = (code, reopen, cancel) => [
   ...(code
     ? [
